@@ -1,0 +1,173 @@
+#include "async/runtime.hpp"
+
+#include <boost/asio/executor_work_guard.hpp>
+#include <boost/asio/io_context.hpp>
+#include <boost/asio/query.hpp>
+#include <boost/asio/strand.hpp>
+#include <boost/system/system_error.hpp>
+#include <thread>
+#include <unordered_set>
+#include <vector>
+
+#include "async/threads.hpp"
+
+namespace zelto::async {
+namespace detail {
+
+/// The books of one runtime: which tasks run, and who is told of faults.
+class TaskRegister : public boost::asio::execution_context::service {
+public:
+  using key_type = TaskRegister;
+  inline static boost::asio::execution_context::id id;
+
+  explicit TaskRegister(boost::asio::execution_context& context) : service(context) {}
+
+  static TaskRegister& of(const Executor& executor) {
+    return boost::asio::use_service<TaskRegister>(boost::asio::query(executor, boost::asio::execution::context));
+  }
+
+  bool add(TaskControl& task) {
+    const std::lock_guard lock(mutex_);
+    tasks_.insert(&task);
+    return !closing_;
+  }
+
+  void remove(TaskControl& task) {
+    const std::lock_guard lock(mutex_);
+    tasks_.erase(&task);
+  }
+
+  void close() {
+    std::vector<std::shared_ptr<TaskControl>> running;
+    {
+      const std::lock_guard lock(mutex_);
+      closing_ = true;
+      for (TaskControl* task : tasks_) {
+        if (auto shared = task->weak_from_this().lock()) running.push_back(std::move(shared));
+      }
+    }
+    for (const auto& task : running) task->abort();
+  }
+
+  void report(std::string_view what) const {
+    if (on_fault) on_fault(what);
+  }
+
+  std::function<void(std::string_view)> on_fault;
+
+private:
+  void shutdown() override {}
+
+  std::mutex mutex_;
+  bool closing_ = false;
+  std::unordered_set<TaskControl*> tasks_;
+};
+
+bool register_task(const std::shared_ptr<TaskControl>& task) {
+  return TaskRegister::of(task->executor()).add(*task);
+}
+
+Executor executor_of_its_own(const Executor& executor) {
+  auto& context = boost::asio::query(executor, boost::asio::execution::context);
+  return boost::asio::make_strand(static_cast<boost::asio::io_context&>(context).get_executor());
+}
+
+void TaskControl::abort() {
+  {
+    const std::lock_guard lock(mutex_);
+    if (ended_) return;
+  }
+  boost::asio::post(executor_,
+                    [self = shared_from_this()] { self->signal_.emit(boost::asio::cancellation_type::terminal); });
+}
+
+void TaskControl::detach(std::string name) {
+  {
+    const std::lock_guard lock(mutex_);
+    detached_as_ = std::move(name);
+    if (!ended_ || fault_.empty()) return;
+  }
+  report_fault();
+}
+
+void TaskControl::note_fault() {
+  try {
+    throw;
+  } catch (const boost::system::system_error& error) {
+    if (error.code() == boost::asio::error::operation_aborted) return;  // the owner wanted it so
+    fault_ = error.what();
+  } catch (const std::exception& error) {
+    fault_ = error.what();
+  } catch (...) {
+    fault_ = "unknown fault";
+  }
+}
+
+void TaskControl::note_end() {
+  TaskRegister::of(executor_).remove(*this);
+  bool unheard;
+  {
+    const std::lock_guard lock(mutex_);
+    ended_ = true;
+    unheard = detached_as_ && !fault_.empty();
+  }
+  if (unheard) report_fault();
+}
+
+void TaskControl::report_fault() {
+  TaskRegister::of(executor_).report(*detached_as_ + ": " + fault_);
+}
+
+}  // namespace detail
+
+struct Runtime::State {
+  explicit State(std::size_t workers)
+      : context(static_cast<int>(workers)), work(boost::asio::make_work_guard(context)) {}
+
+  boost::asio::io_context context;
+  boost::asio::executor_work_guard<boost::asio::io_context::executor_type> work;
+  std::vector<std::thread> threads;
+
+  void run_worker() {
+    while (true) {
+      try {
+        context.run();
+        return;
+      } catch (const std::exception& fault) {
+        detail::TaskRegister::of(context.get_executor()).report(fault.what());
+      }
+    }
+  }
+};
+
+Runtime::Runtime(RuntimeOptions options) : state_(std::make_shared<State>(options.workers)) {
+  detail::TaskRegister::of(state_->context.get_executor()).on_fault = std::move(options.on_fault);
+  try {
+    for (std::size_t i = 0; i < options.workers; ++i) {
+      state_->threads.emplace_back([state = state_, name = options.name] {
+        name_this_thread(name);
+        state->run_worker();
+      });
+    }
+  } catch (...) {
+    state_->context.stop();
+    for (std::thread& thread : state_->threads) thread.join();
+    throw;
+  }
+}
+
+Runtime::~Runtime() {
+  // Aborted tasks unwind from the inside out, as their references to each other need. A worker ends when none is left.
+  detail::TaskRegister::of(state_->context.get_executor()).close();
+  state_->work.reset();
+  bool on_own_thread = false;
+  for (const std::thread& thread : state_->threads) on_own_thread |= thread.get_id() == std::this_thread::get_id();
+  std::vector<std::thread> threads = std::move(state_->threads);
+  for (std::thread& thread : threads) on_own_thread ? thread.detach() : thread.join();
+}
+
+Executor Runtime::executor() const {
+  return state_->context.get_executor();
+}
+
+}  // namespace zelto::async

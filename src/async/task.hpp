@@ -1,0 +1,203 @@
+#pragma once
+
+#include <boost/asio/bind_cancellation_slot.hpp>
+#include <boost/asio/cancellation_signal.hpp>
+#include <boost/asio/co_spawn.hpp>
+#include <boost/asio/post.hpp>
+#include <condition_variable>
+#include <exception>
+#include <functional>
+#include <memory>
+#include <mutex>
+#include <optional>
+#include <string>
+#include <string_view>
+#include <type_traits>
+#include <utility>
+#include <variant>
+
+#include "async/awaitable.hpp"
+#include "async/race.hpp"
+#include "base/error.hpp"
+
+namespace zelto::async {
+
+/// Thrown when a value is asked of a task that has none: it was dropped, or a fault ended it.
+class TaskEnded : public std::runtime_error {
+public:
+  TaskEnded() : std::runtime_error("the task ended abnormally") {}
+};
+
+/// How a task ended: with its value, with a sentence for a person, or abnormally.
+template <class T>
+class Outcome {
+public:
+  using Value = std::conditional_t<std::is_void_v<T>, std::monostate, T>;
+
+  Outcome() = default;
+  explicit Outcome(Value value) : result_(std::in_place_index<1>, std::move(value)) {}
+  explicit Outcome(EngineError failure) : result_(std::in_place_index<2>, std::move(failure)) {}
+
+  bool has_value() const { return result_.index() == 1; }
+  bool ended_abnormally() const { return result_.index() == 0; }
+  const EngineError* failure() const { return std::get_if<2>(&result_); }
+
+  /// The value; throws the `EngineError`, or `TaskEnded`.
+  T value() && {
+    if (auto* failure = std::get_if<2>(&result_)) throw std::move(*failure);
+    if (ended_abnormally()) throw TaskEnded();
+    if constexpr (!std::is_void_v<T>) return std::get<1>(std::move(result_));
+  }
+
+private:
+  std::variant<std::monostate, Value, EngineError> result_;
+};
+
+namespace detail {
+
+/// What a runtime knows of each of its tasks.
+class TaskControl : public std::enable_shared_from_this<TaskControl> {
+public:
+  explicit TaskControl(Executor executor) : executor_(std::move(executor)) {}
+  virtual ~TaskControl() = default;
+
+  void abort();
+  void detach(std::string name);
+
+  const Executor& executor() const { return executor_; }
+  auto cancellation_slot() { return signal_.slot(); }
+
+protected:
+  /// Called in the handler of an exception that is no `EngineError`.
+  void note_fault();
+  /// Called once, when the task's frames are gone.
+  void note_end();
+
+  std::mutex mutex_;
+  bool ended_ = false;
+
+private:
+  friend class TaskRegister;
+  void report_fault();
+
+  Executor executor_;
+  boost::asio::cancellation_signal signal_;
+  std::string fault_;
+  std::optional<std::string> detached_as_;
+};
+
+/// Enters a new task in the books of its runtime; false when the runtime is closing.
+bool register_task(const std::shared_ptr<TaskControl>& task);
+
+/// The executor for one new task: its steps never overlap, whatever number of workers there is.
+Executor executor_of_its_own(const Executor& executor);
+
+template <class T>
+class TaskState : public TaskControl {
+public:
+  using TaskControl::TaskControl;
+
+  static Awaitable<> run(std::shared_ptr<TaskState> state, Awaitable<T> body) {
+    const End end{state};
+    try {
+      // The body's frame goes before the end is told, so that nothing of the task is left when its owner goes on.
+      Awaitable<T> running = std::move(body);
+      if constexpr (std::is_void_v<T>) {
+        co_await std::move(running);
+        state->outcome_ = Outcome<T>(std::monostate{});
+      } else {
+        state->outcome_ = Outcome<T>(co_await std::move(running));
+      }
+    } catch (const EngineError& failure) {
+      state->outcome_ = Outcome<T>(failure);
+    } catch (...) {
+      state->note_fault();
+    }
+  }
+
+  std::optional<Outcome<T>> try_take() {
+    const std::lock_guard lock(mutex_);
+    if (!ended_) return std::nullopt;
+    return std::exchange(outcome_, Outcome<T>());
+  }
+
+  Outcome<T> wait() {
+    std::unique_lock lock(mutex_);
+    changed_.wait(lock, [&] { return ended_; });
+    return std::exchange(outcome_, Outcome<T>());
+  }
+
+  WatchList watchers;
+
+private:
+  struct End {
+    std::shared_ptr<TaskState> state;
+    ~End() {
+      state->note_end();
+      state->changed_.notify_all();
+      state->watchers.wake_all();
+    }
+  };
+
+  Outcome<T> outcome_;
+  std::condition_variable changed_;
+};
+
+}  // namespace detail
+
+/// A running task. Dropping the handle aborts the task at its next wait; its destructors run, and nobody waits for
+/// them: a task owns everything that it touches. As a source a task gives its outcome, once.
+template <class T = void>
+class [[nodiscard]] Task {
+public:
+  using value_type = Outcome<T>;
+
+  Task() = default;
+  explicit Task(std::shared_ptr<detail::TaskState<T>> state) : state_(std::move(state)) {}
+  Task(Task&& other) noexcept : state_(std::exchange(other.state_, nullptr)) {}
+  Task& operator=(Task&& other) noexcept {
+    if (this != &other) {
+      abort();
+      state_ = std::exchange(other.state_, nullptr);
+    }
+    return *this;
+  }
+  ~Task() { abort(); }
+
+  explicit operator bool() const { return state_ != nullptr; }
+
+  void abort() {
+    if (state_) state_->abort();
+  }
+
+  /// Lets the task run on without an owner. A fault that ends it is logged under this name.
+  void detach(std::string_view name) && {
+    if (state_) std::exchange(state_, nullptr)->detach(std::string(name));
+  }
+
+  /// Waits for the end, also after an abort.
+  Awaitable<Outcome<T>> join() { return take(*this); }
+
+  /// Blocks the calling thread until the end. Only for threads that belong to no runtime.
+  Outcome<T> wait() { return state_->wait(); }
+
+  std::optional<Outcome<T>> try_take() { return state_->try_take(); }
+  WatchList* watchers() { return &state_->watchers; }
+
+private:
+  std::shared_ptr<detail::TaskState<T>> state_;
+};
+
+/// Starts a task beside the caller, on the same runtime: `spawn(co_await this_coro::executor, receive_loop(...))`.
+template <class T>
+Task<T> spawn(const Executor& executor, Awaitable<T> body) {
+  auto state = std::make_shared<detail::TaskState<T>>(detail::executor_of_its_own(executor));
+  const bool runs = detail::register_task(state);
+  boost::asio::co_spawn(
+      state->executor(), detail::TaskState<T>::run(state, std::move(body)),
+      boost::asio::bind_cancellation_slot(state->cancellation_slot(), [state](std::exception_ptr) {}));
+  if (!runs) state->abort();
+  return Task<T>(std::move(state));
+}
+
+}  // namespace zelto::async

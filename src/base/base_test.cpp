@@ -1,0 +1,101 @@
+#include <gtest/gtest.h>
+
+#include <new>
+
+#include "base/bytes.hpp"
+#include "base/crypto.hpp"
+#include "base/encoding.hpp"
+#include "base/secret.hpp"
+#include "base/text.hpp"
+#include "base/uuid.hpp"
+
+namespace zelto {
+namespace {
+
+TEST(Bytes, a_short_read_gives_nothing_and_moves_nothing) {
+  const Bytes bytes = {1, 2, 3};
+  ByteReader reader(bytes);
+  EXPECT_EQ(reader.u16(), 0x0102);
+  EXPECT_EQ(reader.u32(), std::nullopt);
+  EXPECT_EQ(reader.take(2), std::nullopt);
+  EXPECT_EQ(reader.u8(), 3);
+  EXPECT_TRUE(reader.at_end());
+}
+
+TEST(Bytes, numbers_come_back_in_both_byte_orders) {
+  SecretBytes out;
+  ByteWriter(out).u16(0x0102).u32_little(0x03040506).u64(7).text("x");
+  ByteReader reader(out);
+  EXPECT_EQ(reader.u16(), 0x0102);
+  EXPECT_EQ(reader.u32_little(), 0x03040506u);
+  EXPECT_EQ(reader.u64(), 7u);
+  EXPECT_EQ(as_text(reader.rest()), "x");
+}
+
+TEST(Text, utf8_is_checked_strictly) {
+  const std::pair<std::string, bool> cases[] = {
+      {"", true},          {"a\xc3\xa4\xe2\x82\xac\xf0\x9f\x98\x80", true},
+      {"\xc0\x80", false}, {"\xed\xa0\x80", false},
+      {"\xe2\x82", false}, {"\xf4\x90\x80\x80", false},
+      {"\x80", false},     {"\xe0\x9f\xbf", false},
+  };
+  for (const auto& [text, valid] : cases) EXPECT_EQ(is_valid_utf8(text), valid) << to_hex(as_bytes(text));
+}
+
+TEST(Text, trims_every_kind_of_white_space) {
+  EXPECT_EQ(trim("\xe3\x80\x80 \t a b\xc2\xa0\xe2\x80\xa8"), "a b");
+  EXPECT_EQ(trim(" \n"), "");
+}
+
+TEST(Encoding, refuses_what_is_not_exact) {
+  EXPECT_EQ(from_hex("0aF"), std::nullopt);
+  EXPECT_EQ(from_hex("0g"), std::nullopt);
+  EXPECT_EQ(from_hex("0aFf"), (Bytes{10, 255}));
+  EXPECT_EQ(from_base64("YQ", Base64::standard), std::nullopt);
+  EXPECT_EQ(from_base64("YR==", Base64::standard), std::nullopt);
+  EXPECT_EQ(from_base64("Y Q==", Base64::standard), std::nullopt);
+  EXPECT_EQ(as_text(from_base64("YQ==", Base64::standard).value()), "a");
+  EXPECT_EQ(to_base64(Bytes{0xfb, 0xff}, Base64::url_unpadded), "-_8");
+}
+
+TEST(Uuid, is_read_in_its_four_forms) {
+  const std::string plain = "0102030405060708090a0B0c0D0e0f10";
+  const std::string hyphenated = "01020304-0506-0708-090a-0b0c0d0e0f10";
+  for (const std::string& text : {plain, hyphenated, "{" + hyphenated + "}", "URN:uuid:" + hyphenated}) {
+    const auto id = Uuid::parse(text);
+    ASSERT_TRUE(id) << text;
+    EXPECT_EQ(id->text(), hyphenated);
+  }
+  for (const std::string& text : {std::string("12"), "{" + plain + "}", hyphenated + " ", "(" + hyphenated + ")",
+                                  std::string("010203040506-0708-090a-0b0c0d0e0f10-")}) {
+    EXPECT_FALSE(Uuid::parse(text)) << text;
+  }
+}
+
+/// Looks at a block after it went back to the allocator: the memory belongs to the test all along.
+TEST(Secret, memory_is_wiped_before_it_is_released) {
+  alignas(std::max_align_t) static char memory[64];
+  std::fill(std::begin(memory), std::end(memory), 'x');
+  wipe(memory, 40);
+  EXPECT_EQ(std::count(std::begin(memory), std::end(memory), 'x'), 24);
+  SecretText text("short");
+  text += " and then much longer than before";
+  const SecretText moved = std::move(text);
+  EXPECT_EQ(moved, std::string_view("short and then much longer than before"));
+  EXPECT_TRUE(text.empty());  // NOLINT(bugprone-use-after-move): a moved secret leaves nothing behind
+}
+
+TEST(Crypto, signatures_are_checked_strictly) {
+  const SigningKey key = SigningKey::generate();
+  const Bytes message = {1, 2, 3};
+  Signature signature = key.sign(message);
+  EXPECT_TRUE(verify_signature(key.public_key(), message, signature));
+  signature[0] ^= 1;
+  EXPECT_FALSE(verify_signature(key.public_key(), message, signature));
+  PublicKey small_order{};
+  small_order[0] = 1;
+  EXPECT_FALSE(is_sound_public_key(small_order));
+}
+
+}  // namespace
+}  // namespace zelto

@@ -1,0 +1,28 @@
+#pragma once
+
+#include <chrono>
+#include <cstdint>
+
+namespace zelto {
+
+using Duration = std::chrono::nanoseconds;
+
+/// Monotonic time for waits, deadlines and measurements. It stands still while the computer sleeps.
+using SteadyClock = std::chrono::steady_clock;
+using Instant = SteadyClock::time_point;
+
+/// Monotonic time that goes on while the computer sleeps: what lifetimes and permits are measured on.
+struct BootClock {
+  using duration = Duration;
+  using rep = duration::rep;
+  using period = duration::period;
+  using time_point = std::chrono::time_point<BootClock>;
+  static constexpr bool is_steady = true;
+  static time_point now();
+};
+using BootInstant = BootClock::time_point;
+
+/// Seconds since 1970, as tickets, tokens and files state them.
+std::uint64_t unix_seconds();
+
+}  // namespace zelto

@@ -1,0 +1,40 @@
+#pragma once
+
+#include <cstddef>
+#include <string>
+#include <string_view>
+
+namespace zelto {
+
+bool is_valid_utf8(std::string_view text);
+
+/// Takes one character off the front of valid UTF-8.
+char32_t take_character(std::string_view& text);
+
+/// The number of characters (code points) of valid UTF-8.
+std::size_t character_count(std::string_view text);
+
+void append_character(std::string& text, char32_t character);
+
+/// The Unicode property White_Space.
+bool is_white_space(char32_t character);
+
+/// The general category Cc: 0 to 31 and 127 to 159.
+constexpr bool is_control(char32_t character) {
+  return character < 0x20 || (character >= 0x7f && character < 0xa0);
+}
+
+/// Without the white space at both ends.
+std::string_view trim(std::string_view text);
+
+constexpr bool is_ascii_digit(char c) {
+  return c >= '0' && c <= '9';
+}
+constexpr char to_ascii_lower(char c) {
+  return c >= 'A' && c <= 'Z' ? static_cast<char>(c + 32) : c;
+}
+
+bool equal_ignoring_ascii_case(std::string_view a, std::string_view b);
+std::string to_ascii_lower(std::string_view text);
+
+}  // namespace zelto
