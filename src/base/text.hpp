@@ -14,7 +14,24 @@ char32_t take_character(std::string_view& text);
 /// The number of characters (code points) of valid UTF-8.
 std::size_t character_count(std::string_view text);
 
-void append_character(std::string& text, char32_t character);
+/// Adds a character to a plain or a secret text.
+template <class Text>
+void append_character(Text& text, char32_t character) {
+  const auto push = [&](char32_t byte) { text.push_back(static_cast<char>(byte)); };
+  if (character < 0x80) return push(character);
+  if (character < 0x800) {
+    push(0xc0 | (character >> 6));
+  } else {
+    if (character < 0x10000) {
+      push(0xe0 | (character >> 12));
+    } else {
+      push(0xf0 | (character >> 18));
+      push(0x80 | ((character >> 12) & 0x3f));
+    }
+    push(0x80 | ((character >> 6) & 0x3f));
+  }
+  push(0x80 | (character & 0x3f));
+}
 
 /// The Unicode property White_Space.
 bool is_white_space(char32_t character);
