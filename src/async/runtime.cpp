@@ -63,8 +63,8 @@ private:
   std::unordered_set<TaskControl*> tasks_;
 };
 
-bool register_task(const std::shared_ptr<TaskControl>& task) {
-  return TaskRegister::of(task->executor()).add(*task);
+bool register_task(const Executor& executor, TaskControl& task) {
+  return TaskRegister::of(executor).add(task);
 }
 
 Executor executor_of_its_own(const Executor& executor) {
@@ -73,21 +73,15 @@ Executor executor_of_its_own(const Executor& executor) {
 }
 
 void TaskControl::abort() {
-  {
-    const std::lock_guard lock(mutex_);
-    if (ended_) return;
-  }
-  boost::asio::post(executor_,
-                    [self = shared_from_this()] { self->signal_.emit(boost::asio::cancellation_type::terminal); });
+  const std::lock_guard lock(mutex_);
+  if (ended_) return;
+  boost::asio::post(executor_, [signal = signal_] { signal->emit(boost::asio::cancellation_type::terminal); });
 }
 
 void TaskControl::detach(std::string name) {
-  {
-    const std::lock_guard lock(mutex_);
-    detached_as_ = std::move(name);
-    if (!ended_ || fault_.empty()) return;
-  }
-  report_fault();
+  const std::lock_guard lock(mutex_);
+  detached_as_ = std::move(name);
+  if (ended_ && !fault_.empty()) report_fault();
 }
 
 void TaskControl::note_fault() {
@@ -104,18 +98,20 @@ void TaskControl::note_fault() {
 }
 
 void TaskControl::note_end() {
-  TaskRegister::of(executor_).remove(*this);
-  bool unheard;
-  {
-    const std::lock_guard lock(mutex_);
-    ended_ = true;
-    unheard = detached_as_ && !fault_.empty();
-  }
-  if (unheard) report_fault();
+  Executor executor;
+  std::shared_ptr<boost::asio::cancellation_signal> signal;
+  const std::lock_guard lock(mutex_);
+  executor.swap(executor_);
+  signal.swap(signal_);
+  TaskRegister& tasks = TaskRegister::of(executor);
+  tasks.remove(*this);
+  report_ = tasks.on_fault;
+  ended_ = true;
+  if (detached_as_ && !fault_.empty()) report_fault();
 }
 
 void TaskControl::report_fault() {
-  TaskRegister::of(executor_).report(*detached_as_ + ": " + fault_);
+  if (report_) report_(*detached_as_ + ": " + fault_);
 }
 
 }  // namespace detail

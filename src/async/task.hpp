@@ -58,14 +58,14 @@ namespace detail {
 /// What a runtime knows of each of its tasks.
 class TaskControl : public std::enable_shared_from_this<TaskControl> {
 public:
-  explicit TaskControl(Executor executor) : executor_(std::move(executor)) {}
+  explicit TaskControl(const Executor& executor) : executor_(executor) {}
   virtual ~TaskControl() = default;
 
   void abort();
   void detach(std::string name);
 
-  const Executor& executor() const { return executor_; }
-  auto cancellation_slot() { return signal_.slot(); }
+  /// What aborts the task. Whoever runs the task keeps it until the last step is done.
+  const std::shared_ptr<boost::asio::cancellation_signal>& signal() const { return signal_; }
 
 protected:
   /// Called in the handler of an exception that is no `EngineError`.
@@ -80,14 +80,15 @@ private:
   friend class TaskRegister;
   void report_fault();
 
-  Executor executor_;
-  boost::asio::cancellation_signal signal_;
+  Executor executor_;  // none once the task has ended: its handle may outlive the runtime; so with `signal_`
+  std::shared_ptr<boost::asio::cancellation_signal> signal_ = std::make_shared<boost::asio::cancellation_signal>();
+  std::function<void(std::string_view)> report_;
   std::string fault_;
   std::optional<std::string> detached_as_;
 };
 
 /// Enters a new task in the books of its runtime; false when the runtime is closing.
-bool register_task(const std::shared_ptr<TaskControl>& task);
+bool register_task(const Executor& executor, TaskControl& task);
 
 /// The executor for one new task: its steps never overlap, whatever number of workers there is.
 Executor executor_of_its_own(const Executor& executor);
@@ -191,11 +192,12 @@ private:
 /// Starts a task beside the caller, on the same runtime: `spawn(co_await this_coro::executor, receive_loop(...))`.
 template <class T>
 Task<T> spawn(const Executor& executor, Awaitable<T> body) {
-  auto state = std::make_shared<detail::TaskState<T>>(detail::executor_of_its_own(executor));
-  const bool runs = detail::register_task(state);
+  const Executor own_executor = detail::executor_of_its_own(executor);
+  auto state = std::make_shared<detail::TaskState<T>>(own_executor);
+  const bool runs = detail::register_task(own_executor, *state);
   boost::asio::co_spawn(
-      state->executor(), detail::TaskState<T>::run(state, std::move(body)),
-      boost::asio::bind_cancellation_slot(state->cancellation_slot(), [state](std::exception_ptr) {}));
+      own_executor, detail::TaskState<T>::run(state, std::move(body)),
+      boost::asio::bind_cancellation_slot(state->signal()->slot(), [signal = state->signal()](std::exception_ptr) {}));
   if (!runs) state->abort();
   return Task<T>(std::move(state));
 }
