@@ -115,20 +115,22 @@ TEST_F(Tools, a_slow_receiver_of_a_broadcast_is_told_what_it_missed) {
 }
 
 TEST_F(Tools, the_lock_goes_first_come_first_served_past_waiters_that_gave_up) {
+  const Runtime one_by_one({"test", 1});
+  const auto settle = [&] { one_by_one.spawn(sleep_for(0ms)).wait(); };
   Locked<std::vector<int>> order;
   std::vector<Task<>> waiters;
   {
     auto held = run(order.lock());
     EXPECT_FALSE(order.try_lock());
     for (int i = 0; i < 5; ++i) {
-      waiters.push_back(runtime_.spawn([](Locked<std::vector<int>>& order, int i) -> Awaitable<> {
+      waiters.push_back(one_by_one.spawn([](Locked<std::vector<int>>& order, int i) -> Awaitable<> {
         (co_await order.lock())->push_back(i);
       }(order, i)));
-      std::this_thread::sleep_for(2ms);
     }
+    settle();
     waiters[0].abort();
     waiters[2].abort();
-    std::this_thread::sleep_for(2ms);
+    settle();
     EXPECT_TRUE(held->empty());
   }
   for (Task<>& waiter : waiters) waiter.wait();
