@@ -2,6 +2,7 @@
 
 #include <gtest/gtest.h>
 
+#include <cmath>
 #include <limits>
 #include <string>
 
@@ -131,6 +132,136 @@ TEST(Json, a_tree_sorts_members_and_keeps_the_last_of_a_repeated_key) {
   EXPECT_EQ(tree, json::object({{"b", "x"}, {"a", tree["a"]}}));
   EXPECT_EQ(tree["c"]["d"], nullptr);
   EXPECT_EQ(json::from_value<Server>(json::to_value(Server{})), Server{});
+}
+
+TEST(Json, the_grammar_is_strict_and_skipping_is_only_lenient_about_contents) {
+  struct Case {
+    std::string text;
+    bool readable;
+    bool skippable;
+  };
+  const Case cases[] = {
+      {" \t\r\n[ \"a\" , { \"b\" : null } , [ ] , { } ] \n", true, true},
+      {R"("\"\\\/\b\f\n\r\t\u00e4\ud83d\ude00")", true, true},
+      {"\"\x7f\"", true, true},
+      {"", false, false},
+      {" ", false, false},
+      {"\xef\xbb\xbf{}", false, false},
+      {"\v1", false, false},
+      {"1 // one", false, false},
+      {"{} {}", false, false},
+      {std::string("{}\0", 3), false, false},
+      {"nul", false, false},
+      {"nulL", false, false},
+      {"True", false, false},
+      {"[1,]", false, false},
+      {"[,1]", false, false},
+      {"[1 2]", false, false},
+      {"[1}", false, false},
+      {"[[1]", false, false},
+      {R"({"a":1,})", false, false},
+      {R"({"a" 1})", false, false},
+      {R"({"a":})", false, false},
+      {R"({"a"})", false, false},
+      {"{a:1}", false, false},
+      {"{1:1}", false, false},
+      {R"("a)", false, false},
+      {R"("\)", false, false},
+      {R"("\x")", false, false},
+      {R"("\u12g4")", false, false},
+      {R"("\u12)", false, false},
+      {"\"\n\"", false, false},
+      {R"("\ud800")", false, true},
+      {R"("\ud800\n")", false, true},
+      {R"("\ud800\u0041")", false, true},
+      {R"("\udc00\ud800")", false, true},
+      {"\"\xff\"", false, true},
+      {"{\"\xff\":1}", false, true},
+      {"1e999", false, true},
+  };
+  for (const Case& each : cases) {
+    EXPECT_EQ(json::try_read<json::Value>(each.text).has_value(), each.readable) << each.text;
+    const std::string inside = R"({"usage":4,"type":"prewarm","unknown":)" + each.text + "}";
+    EXPECT_EQ(json::try_read<Message>(inside).has_value(), each.readable) << "held: " << each.text;
+    const auto skip = [&] {
+      json::Reader reader(as_bytes(each.text));
+      reader.skip();
+      reader.finish();
+    };
+    if (each.skippable) {
+      EXPECT_NO_THROW(skip()) << each.text;
+    } else {
+      EXPECT_THROW(skip(), json::Error) << each.text;
+    }
+  }
+}
+
+template <class T>
+void expect_range(const std::string& lowest, const std::string& highest, const std::string& below,
+                  const std::string& above) {
+  EXPECT_EQ(json::read<T>(lowest), std::numeric_limits<T>::min());
+  EXPECT_EQ(json::read<T>(highest), std::numeric_limits<T>::max());
+  for (const std::string& text : {below, above, std::string("1.0"), std::string("5e0"), std::string("-0"),
+                                  std::string("\"5\""), std::string("null"), std::string("true")}) {
+    EXPECT_THROW(json::read<T>(text), json::Error) << text;
+  }
+}
+
+TEST(Json, whole_numbers_must_fit_their_type) {
+  expect_range<std::uint8_t>("0", "255", "-1", "256");
+  expect_range<std::uint16_t>("0", "65535", "-1", "65536");
+  expect_range<std::uint32_t>("0", "4294967295", "-1", "4294967296");
+  expect_range<std::uint64_t>("0", "18446744073709551615", "-1", "18446744073709551616");
+  expect_range<std::int32_t>("-2147483648", "2147483647", "-2147483649", "2147483648");
+  expect_range<std::int64_t>("-9223372036854775808", "9223372036854775807", "-9223372036854775809",
+                             "9223372036854775808");
+}
+
+TEST(Json, lists_of_fixed_size_are_exact) {
+  using Pair = std::array<std::uint8_t, 2>;
+  EXPECT_EQ(json::read<Pair>("[0,255]"), (Pair{0, 255}));
+  for (const char* text : {"[1]", "[1,2,3]", "[1,256]", "[1,-1]", "[1,1.5]", "[1,2", "\"0102\"", "null"}) {
+    EXPECT_THROW(json::read<Pair>(text), json::Error) << text;
+  }
+  EXPECT_EQ(json::read<Bytes>("[]"), Bytes{});
+  EXPECT_EQ((json::read<std::pair<Uuid, std::string>>(R"(["00000000000000000000000000000000","x"])").second), "x");
+}
+
+TEST(Json, a_held_value_is_decoded_later_with_its_repeated_keys) {
+  const std::string text = R"({"a":{"usage":1,"usage":2},"b":[1],"b": {"usage":7} })";
+  const auto held = json::read<std::map<std::string, json::Held>>(text);
+  EXPECT_THROW(held.at("a").read<Key>(), json::Error);
+  EXPECT_EQ(held.at("b").read<Key>().usage, 7);
+  EXPECT_EQ(json::write(held), R"({"a":{"usage":1,"usage":2},"b":{"usage":7}})");
+}
+
+TEST(Json, a_failure_never_tells_what_was_found) {
+  for (const char* text : {
+           R"({"hunter2":1,"usage":4})",
+           R"({"usage":"hunter2"})",
+           R"({"usage":4} hunter2)",
+           R"("hunter2")",
+           R"([4,"hunter2"])",
+       }) {
+    try {
+      json::read<Key>(text);
+      ADD_FAILURE() << text;
+    } catch (const json::Error& error) {
+      EXPECT_EQ(std::string_view(error.what()).find("hunter2"), std::string_view::npos) << error.what();
+    }
+  }
+}
+
+TEST(Json, texts_and_floating_numbers_are_written_in_one_form) {
+  EXPECT_EQ(json::write(std::string("\"\\/\b\f\n\r\t\x01\x1f\x7f\u00e4")),
+            "\"\\\"\\\\/\\b\\f\\n\\r\\t\\u0001\\u001f\x7f\u00e4\"");
+  const std::pair<float, std::string_view> cases[] = {
+      {0.1f, "0.1"},          {3.0f, "3.0"},
+      {-0.0f, "-0.0"},        {16777216.0f, "16777216.0"},
+      {1e30f, "1e+30"},       {std::numeric_limits<float>::infinity(), "null"},
+      {std::nanf(""), "null"}};
+  for (const auto& [number, text] : cases) EXPECT_EQ(json::write(number), text);
+  EXPECT_EQ(json::write(0.1), "0.1");
 }
 
 TEST(Json, numbers_keep_their_64_bits_and_nothing_else_is_whole) {
