@@ -24,6 +24,10 @@ if(ZELTO_SANITIZE)
   add_link_options(-fsanitize=${ZELTO_SANITIZE})
   add_compile_definitions(ZELTO_SANITIZED=1)
 endif()
+if(ZELTO_FUZZ)
+  # Without it the fuzzer cannot see which inputs reach new code.
+  add_compile_options(-fsanitize=fuzzer-no-link)
+endif()
 
 find_program(ZELTO_CCACHE ccache)
 if(ZELTO_CCACHE)
