@@ -42,6 +42,22 @@ TEST(Text, utf8_is_checked_strictly) {
   for (const auto& [text, valid] : cases) EXPECT_EQ(is_valid_utf8(text), valid) << to_hex(as_bytes(text));
 }
 
+TEST(Text, broken_utf8_is_replaced_piece_by_piece) {
+  const std::pair<std::string, std::string> cases[] = {
+      {"a\xc3\xa4", "a\xc3\xa4"},
+      {"\xe2\x82", "\ufffd"},
+      {"\xe2\x82x\xff", "\ufffdx\ufffd"},
+      {"\xf0\x9f\x98\xf0\x9f\x98\x80", "\ufffd\U0001f600"},
+      {"\xed\xa0\x80", "\ufffd\ufffd\ufffd"},
+      {"\xc0\x80", "\ufffd\ufffd"},
+  };
+  for (const auto& [bytes, text] : cases) {
+    std::string repaired;
+    append_repaired(repaired, bytes);
+    EXPECT_EQ(repaired, text) << to_hex(as_bytes(bytes));
+  }
+}
+
 TEST(Text, trims_every_kind_of_white_space) {
   EXPECT_EQ(trim("\xe3\x80\x80 \t a b\xc2\xa0\xe2\x80\xa8"), "a b");
   EXPECT_EQ(trim(" \n"), "");

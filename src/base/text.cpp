@@ -6,37 +6,47 @@
 namespace zelto {
 namespace {
 
-/// Length of the valid UTF-8 sequence at the front, or 0.
-std::size_t sequence_length(std::string_view text) {
+struct Sequence {
+  std::size_t length;
+  bool valid;
+};
+
+/// The character at the front, or the bytes that stand in the place of one.
+Sequence first_sequence(std::string_view text) {
   const auto byte = [&](std::size_t i) { return static_cast<std::uint8_t>(text[i]); };
-  const auto continues = [&](std::size_t i) { return i < text.size() && (byte(i) & 0xc0) == 0x80; };
   const std::uint8_t first = byte(0);
-  if (first < 0x80) return 1;
-  if (first >= 0xc2 && first < 0xe0) return continues(1) ? 2 : 0;
-  if (first >= 0xe0 && first < 0xf0) {
-    if (!continues(1) || !continues(2)) return 0;
-    if (first == 0xe0 && byte(1) < 0xa0) return 0;   // written longer than needed
-    if (first == 0xed && byte(1) >= 0xa0) return 0;  // half of a UTF-16 pair
-    return 3;
+  if (first < 0x80) return {1, true};
+  if (first < 0xc2 || first >= 0xf5) return {1, false};
+  const std::size_t length = first < 0xe0 ? 2 : first < 0xf0 ? 3 : 4;
+  // The second byte excludes what is written longer than needed, halves of UTF-16 pairs and numbers beyond Unicode.
+  std::uint8_t lowest = first == 0xe0 ? 0xa0 : first == 0xf0 ? 0x90 : 0x80;
+  std::uint8_t highest = first == 0xed ? 0x9f : first == 0xf4 ? 0x8f : 0xbf;
+  for (std::size_t i = 1; i < length; ++i) {
+    if (i == text.size() || byte(i) < lowest || byte(i) > highest) return {i, false};
+    lowest = 0x80;
+    highest = 0xbf;
   }
-  if (first >= 0xf0 && first < 0xf5) {
-    if (!continues(1) || !continues(2) || !continues(3)) return 0;
-    if (first == 0xf0 && byte(1) < 0x90) return 0;
-    if (first == 0xf4 && byte(1) >= 0x90) return 0;  // beyond the last character
-    return 4;
-  }
-  return 0;
+  return {length, true};
 }
 
 }  // namespace
 
-bool is_valid_utf8(std::string_view text) {
-  while (!text.empty()) {
-    const std::size_t length = sequence_length(text);
-    if (length == 0) return false;
-    text.remove_prefix(length);
+std::size_t valid_utf8_length(std::string_view text) {
+  std::size_t length = 0;
+  while (length < text.size()) {
+    const Sequence next = first_sequence(text.substr(length));
+    if (!next.valid) break;
+    length += next.length;
   }
-  return true;
+  return length;
+}
+
+bool is_valid_utf8(std::string_view text) {
+  return valid_utf8_length(text) == text.size();
+}
+
+std::size_t broken_utf8_length(std::string_view text) {
+  return first_sequence(text).length;
 }
 
 char32_t take_character(std::string_view& text) {

@@ -8,6 +8,25 @@ namespace zelto {
 
 bool is_valid_utf8(std::string_view text);
 
+/// How much of the front is valid UTF-8.
+std::size_t valid_utf8_length(std::string_view text);
+
+/// How many bytes one U+FFFD stands for, where the text is broken at its front.
+std::size_t broken_utf8_length(std::string_view text);
+
+/// Appends outside bytes to a plain or a secret text, with U+FFFD for whatever is not UTF-8.
+template <class Text>
+void append_repaired(Text& text, std::string_view bytes) {
+  for (;;) {
+    const std::size_t valid = valid_utf8_length(bytes);
+    text += bytes.substr(0, valid);
+    bytes.remove_prefix(valid);
+    if (bytes.empty()) return;
+    text += std::string_view("\xef\xbf\xbd");
+    bytes.remove_prefix(broken_utf8_length(bytes));
+  }
+}
+
 /// Takes one character off the front of valid UTF-8.
 char32_t take_character(std::string_view& text);
 
