@@ -33,7 +33,8 @@
 //     const SecretText text = json::write(server);
 //
 // `strict_record` refuses unknown keys. Records hold numbers, texts, UUIDs, optionals, vectors, arrays, pairs, maps,
-// other records, `json::Value` (any value, as a tree) and `json::Held` (any value, decoded later).
+// other records, `json::Value` (any value, as a tree) and `json::Held` (any value, decoded later). `json::as<Form>`
+// gives one field another form, `json::Codec` describes a type that no table can.
 //
 // Words for an enumeration, and a variant whose alternatives are told apart by a member:
 //
@@ -83,6 +84,7 @@ SecretText write(const T& value, Layout layout = Layout::compact) {
   return text;
 }
 
+/// What the same value gives as a text; so a tree, which keeps one member for each key, has lost repeated ones.
 template <class T>
 T from_value(const Value& value) {
   return read<T>(write(value).view());
