@@ -1,0 +1,74 @@
+#include "platform/log.hpp"
+
+#include <fcntl.h>
+#include <fmt/format.h>
+#include <unistd.h>
+
+#include <chrono>
+#include <mutex>
+
+#include "base/clock.hpp"
+#include "platform/files.hpp"
+#include "platform/folders.hpp"
+
+namespace zelto::platform {
+namespace {
+
+constexpr std::uintmax_t rotation_size = 5'242'880;
+
+/// Keeps three older generations; what can't be renamed stays where it is.
+void rotate(const std::filesystem::path& file) {
+  std::error_code ignored;
+  const auto generation = [&](int number) { return std::filesystem::path(file).concat(fmt::format(".{}", number)); };
+  std::filesystem::rename(generation(2), generation(3), ignored);
+  std::filesystem::rename(generation(1), generation(2), ignored);
+  std::filesystem::rename(file, generation(1), ignored);
+}
+
+}  // namespace
+
+std::optional<std::filesystem::path> log_folder_path() {
+  const auto folder = settings_folder();
+  if (!folder) return std::nullopt;
+  return *folder / "logs";
+}
+
+std::string log_timestamp_now() {
+  using namespace std::chrono;
+  const auto now = sys_seconds(seconds(unix_seconds()));
+  const auto day = floor<days>(now);
+  const year_month_day date(day);
+  const hh_mm_ss time(now - day);
+  return fmt::format("{:04}-{:02}-{:02}T{:02}:{:02}:{:02}Z", static_cast<int>(date.year()),
+                     static_cast<unsigned>(date.month()), static_cast<unsigned>(date.day()), time.hours().count(),
+                     time.minutes().count(), time.seconds().count());
+}
+
+void append_log_line(std::string_view category, std::string_view message) try {
+  const auto folder = log_folder_path();
+  if (!folder) return;
+  const std::string masked = redact_log_secrets(message);
+
+  static std::mutex one_writer;
+  const std::lock_guard lock(one_writer);
+  try {
+    create_private_folder(*folder);
+  } catch (const FileError&) {
+  }
+  const std::filesystem::path file = *folder / "zelto-remote.log";
+  std::error_code unreadable;
+  const std::uintmax_t size = std::filesystem::file_size(file, unreadable);
+  if (!unreadable && size >= rotation_size) rotate(file);
+
+  const std::string line = fmt::format("{} [{}] {}\n", log_timestamp_now(), category, masked);
+  const int log = ::open(file.c_str(), O_WRONLY | O_APPEND | O_CREAT | O_CLOEXEC | O_NONBLOCK, 0600);
+  if (log < 0) return;
+  if (::write(log, line.data(), line.size()) < 0) {
+    // Nobody can be told.
+  }
+  ::close(log);
+} catch (const std::exception&) {
+  // The caller's work goes on without its line.
+}
+
+}  // namespace zelto::platform
