@@ -101,6 +101,15 @@ TEST(Secret, memory_is_wiped_before_it_is_released) {
   EXPECT_TRUE(text.empty());  // NOLINT(bugprone-use-after-move): a moved secret leaves nothing behind
 }
 
+TEST(Crypto, a_digest_in_pieces_equals_the_digest_of_the_whole) {
+  const std::string text(200, 'x');
+  Sha256 hash;
+  hash.add(as_bytes(text.substr(0, 70)));
+  EXPECT_EQ(hash.digest(), sha256(as_bytes(text.substr(0, 70))));
+  hash.add(as_bytes(text.substr(70)));
+  EXPECT_EQ(hash.digest(), sha256(as_bytes(text)));
+}
+
 TEST(Crypto, signatures_are_checked_strictly) {
   const SigningKey key = SigningKey::generate();
   const Bytes message = {1, 2, 3};

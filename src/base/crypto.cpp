@@ -25,6 +25,22 @@ Digest sha256(BytesView bytes) {
   return digest;
 }
 
+Sha256::Sha256() {
+  crypto_hash_sha256_init(&state_);
+}
+
+Sha256& Sha256::add(BytesView bytes) {
+  crypto_hash_sha256_update(&state_, bytes.data(), bytes.size());
+  return *this;
+}
+
+Digest Sha256::digest() const {
+  Sha256 copy = *this;
+  Digest digest;
+  crypto_hash_sha256_final(&copy.state_, digest.data());
+  return digest;
+}
+
 SigningKey::SigningKey(const Seed& seed) : seed_(seed) {
   crypto_sign_seed_keypair(public_key_.data(), expanded_.data(), seed_.data());
 }

@@ -1,5 +1,7 @@
 #pragma once
 
+#include <sodium/crypto_hash_sha256.h>
+
 #include <array>
 #include <cstdint>
 #include <optional>
@@ -24,6 +26,22 @@ std::array<std::uint8_t, N> random_array() {
 }
 
 Digest sha256(BytesView bytes);
+
+/// SHA-256 of bytes that come in pieces. Wipes what it still holds of them.
+class Sha256 {
+public:
+  Sha256();
+  Sha256(const Sha256&) = default;
+  Sha256& operator=(const Sha256&) = default;
+  ~Sha256() { wipe(&state_, sizeof(state_)); }
+
+  Sha256& add(BytesView bytes);
+  /// The digest of everything added so far; more can follow.
+  Digest digest() const;
+
+private:
+  crypto_hash_sha256_state state_;
+};
 
 /// An Ed25519 key pair. The signing half wipes itself.
 class SigningKey {
