@@ -67,6 +67,7 @@ TEST(Encoding, refuses_what_is_not_exact) {
   EXPECT_EQ(from_hex("0aF"), std::nullopt);
   EXPECT_EQ(from_hex("0g"), std::nullopt);
   EXPECT_EQ(from_hex("0aFf"), (Bytes{10, 255}));
+  EXPECT_EQ(from_hex(""), Bytes{});
   EXPECT_EQ(from_base64("YQ", Base64::standard), std::nullopt);
   EXPECT_EQ(from_base64("YR==", Base64::standard), std::nullopt);
   EXPECT_EQ(from_base64("Y Q==", Base64::standard), std::nullopt);
