@@ -59,7 +59,8 @@ constexpr auto json_record(json::Tag<Deployment>) {
 }
 
 const Deployment& deployment() {
-  static const Deployment values = json::read<Deployment>(as_bytes(deployment_text));
+  // Never destroyed: an application may end while an engine still works.
+  static const Deployment& values = *new Deployment(json::read<Deployment>(as_bytes(deployment_text)));
   return values;
 }
 
