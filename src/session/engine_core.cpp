@@ -1,0 +1,23 @@
+#include "session/engine_core.hpp"
+
+#include <system_error>
+
+#include "base/error.hpp"
+
+namespace zelto::session {
+
+EngineCore new_engine_core(std::string_view data_dir) {
+  std::filesystem::path folder(data_dir);
+  if (!folder.is_absolute()) throw EngineError("The app data folder must be an absolute path");
+  std::error_code failure;
+  std::filesystem::create_directories(folder, failure);
+  if (failure) throw EngineError("The app data folder is unavailable");
+  return {std::move(folder), account::new_account_state(), std::make_shared<async::Locked<EngineSharedState>>()};
+}
+
+async::Awaitable<bool> engine_is_offline(const EngineCore& core) {
+  const auto shared = co_await core.shared->lock();
+  co_return shared->status.is_offline();
+}
+
+}  // namespace zelto::session

@@ -1,0 +1,26 @@
+#pragma once
+
+#include <filesystem>
+#include <memory>
+#include <string_view>
+
+#include "account/account_state.hpp"
+#include "async/mutex.hpp"
+#include "session/engine_shared_state.hpp"
+
+namespace zelto::session {
+
+/// References to everything that one engine keeps. Each task holds a copy, so that it depends on nobody else.
+struct EngineCore {
+  std::filesystem::path data_dir;
+  std::shared_ptr<account::Account> account;
+  std::shared_ptr<async::Locked<EngineSharedState>> shared;
+};
+
+/// Creates the data folder when it is missing, and reads nothing from it.
+EngineCore new_engine_core(std::string_view data_dir);
+
+/// False from the moment the computer begins to register.
+async::Awaitable<bool> engine_is_offline(const EngineCore& core);
+
+}  // namespace zelto::session
