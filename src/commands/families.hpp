@@ -1,0 +1,12 @@
+#pragma once
+
+#include "commands/command.hpp"
+
+namespace zelto::commands {
+
+extern const CommandFamily account_commands;
+extern const CommandFamily device_commands;
+extern const CommandFamily meeting_commands;
+extern const CommandFamily platform_commands;
+
+}  // namespace zelto::commands

@@ -1,0 +1,42 @@
+#include <algorithm>
+#include <string>
+
+#include "base/deployment.hpp"
+#include "base/error.hpp"
+#include "commands/families.hpp"
+#include "session/meeting_room.hpp"
+
+namespace zelto::commands {
+namespace {
+
+bool is_hex_digit(char c) {
+  return (c >= '0' && c <= '9') || (c >= 'a' && c <= 'f') || (c >= 'A' && c <= 'F');
+}
+
+/// A room's code, for a host followed by "." and the host's key.
+bool names_meeting_room(std::string_view text) {
+  const std::size_t dot = text.find('.');
+  if (!session::is_meeting_room_code(text.substr(0, dot))) return false;
+  if (dot == std::string_view::npos) return true;
+  const std::string_view key = text.substr(dot + 1);
+  return key.size() == 32 && std::ranges::all_of(key, is_hex_digit);
+}
+
+SecretText meeting_link(const CommandArgs& args) {
+  const std::string rooms = deployment().meeting_service + "/meet/#";
+  SecretText link = arg_text(args, "link");
+  if (!link.view().starts_with(rooms) || !names_meeting_room(link.view().substr(rooms.size()))) {
+    throw EngineError("This is not a Zelto Meet link");
+  }
+  return link;
+}
+
+constexpr Command table[] = {
+    command<meeting_link>("meeting_link"),
+};
+
+}  // namespace
+
+const CommandFamily meeting_commands = table;
+
+}  // namespace zelto::commands
