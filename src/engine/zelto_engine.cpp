@@ -1,0 +1,59 @@
+#include "engine/zelto_engine.hpp"
+
+#include <system_error>
+
+#include "base/error.hpp"
+#include "platform/log.hpp"
+
+namespace zelto::engine {
+namespace {
+
+async::Runtime start_runtime() {
+  try {
+    return async::Runtime({
+        .name = "zelto-engine",
+        .workers = 4,
+        .on_fault = [](std::string_view what) { platform::append_log_line("diagnostics", what); },
+    });
+  } catch (const std::system_error&) {
+    throw EngineError("The engine could not start");
+  }
+}
+
+/// Without a session that takes it, an event is only checked.
+async::Awaitable<bool> deliver_input(session::EngineCore core, Uuid session, wire::InputEvent event) {
+  const auto packet = wire::input_from_event(event, 0);
+  if (packet && wire::input_event_is_invalid(*packet)) throw EngineError(std::string(wire::input_packet_error_text));
+  co_return false;
+}
+
+async::Awaitable<ByteBlock> take_video(session::EngineCore core, Uuid session, bool compressed) {
+  co_return ByteBlock();
+}
+
+async::Awaitable<> end_sessions_and_sign_in(session::EngineCore core) {
+  co_await account::end_sign_in_for_shutdown(core.account);
+}
+
+}  // namespace
+
+ZeltoEngine::ZeltoEngine(std::string_view data_dir, std::span<const commands::CommandFamily> commands)
+    : runtime_(start_runtime()), core_(session::new_engine_core(data_dir)), commands_(commands) {}
+
+async::Task<SecretText> ZeltoEngine::call(std::string command, SecretText args) const {
+  return runtime_.spawn(commands::dispatch_command(commands_, core_, std::move(command), std::move(args)));
+}
+
+async::Task<bool> ZeltoEngine::input(const Uuid& session, wire::InputEvent event) const {
+  return runtime_.spawn(deliver_input(core_, session, std::move(event)));
+}
+
+async::Task<ByteBlock> ZeltoEngine::next_video(const Uuid& session, bool compressed) const {
+  return runtime_.spawn(take_video(core_, session, compressed));
+}
+
+async::Task<> ZeltoEngine::shutdown() const {
+  return runtime_.spawn(end_sessions_and_sign_in(core_));
+}
+
+}  // namespace zelto::engine

@@ -1,0 +1,56 @@
+#pragma once
+
+#include <cstdint>
+#include <span>
+#include <string>
+#include <string_view>
+
+#include "async/runtime.hpp"
+#include "async/task.hpp"
+#include "base/byte_block.hpp"
+#include "base/product.hpp"
+#include "base/secret.hpp"
+#include "base/uuid.hpp"
+#include "commands/dispatcher.hpp"
+#include "session/engine_core.hpp"
+#include "wire/input_event.hpp"
+
+namespace zelto::engine {
+
+/// Facts about the build.
+struct CoreInfo {
+  std::string_view version = product::version;
+  std::string_view platform = product::platform;
+  bool controller_only = false;
+};
+
+/// One engine: its threads, and the core with everything that it keeps.
+///
+/// Each operation is a task with its own copy of the core. It goes on when its caller leaves, and ends when the engine
+/// does.
+class ZeltoEngine {
+public:
+  explicit ZeltoEngine(std::string_view data_dir,
+                       std::span<const commands::CommandFamily> commands = commands::all_command_families());
+
+  static CoreInfo info() { return {}; }
+
+  /// Runs a command and gives its answer as JSON.
+  async::Task<SecretText> call(std::string command, SecretText args) const;
+
+  /// False when the other computer takes no input from here now.
+  async::Task<bool> input(const Uuid& session, wire::InputEvent event) const;
+
+  /// The next picture or packet of a session; empty when there is none yet.
+  async::Task<ByteBlock> next_video(const Uuid& session, bool compressed) const;
+
+  /// Goes offline and signs out, before the application quits.
+  async::Task<> shutdown() const;
+
+private:
+  async::Runtime runtime_;
+  session::EngineCore core_;
+  std::span<const commands::CommandFamily> commands_;
+};
+
+}  // namespace zelto::engine
