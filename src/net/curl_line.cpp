@@ -1,0 +1,101 @@
+#include "net/curl_line.hpp"
+
+#include <algorithm>
+#include <boost/asio/ip/tcp.hpp>
+#include <new>
+#include <vector>
+
+#include "async/parker.hpp"
+
+namespace zelto::net {
+namespace {
+
+/// Watches a socket that stays curl's.
+class BorrowedSocket {
+public:
+  BorrowedSocket(const async::Executor& executor, curl_socket_t socket)
+      : socket_(executor, boost::asio::ip::tcp::v4(), socket) {}  // waiting is the same for every protocol
+  BorrowedSocket(BorrowedSocket&&) = default;
+  ~BorrowedSocket() {
+    boost::system::error_code ignored;
+    if (socket_.is_open()) socket_.release(ignored);
+  }
+
+  void wake(const std::shared_ptr<async::Parker>& parker, boost::asio::socket_base::wait_type event) {
+    socket_.async_wait(event, [parker](const boost::system::error_code& error) {
+      if (error != boost::asio::error::operation_aborted) parker->wake();
+    });
+  }
+
+private:
+  boost::asio::ip::tcp::socket socket_;
+};
+
+void initialize_curl() {
+  static const CURLcode result = curl_global_init(CURL_GLOBAL_DEFAULT);
+  if (result != CURLE_OK) throw std::bad_alloc();
+}
+
+}  // namespace
+
+CurlLine::CurlLine() {
+  initialize_curl();
+  multi_.reset(curl_multi_init());
+  easy_.reset(curl_easy_init());
+  if (!multi_ || !easy_) throw std::bad_alloc();
+  curl_multi_setopt(multi_.get(), CURLMOPT_SOCKETFUNCTION, &CurlLine::watch);
+  curl_multi_setopt(multi_.get(), CURLMOPT_SOCKETDATA, this);
+}
+
+CurlLine::~CurlLine() {
+  stop();
+}
+
+int CurlLine::watch(CURL*, curl_socket_t socket, int what, void* self, void*) {
+  auto& sockets = static_cast<CurlLine*>(self)->sockets_;
+  if (what == CURL_POLL_REMOVE) {
+    sockets.erase(socket);
+  } else {
+    sockets[socket] = what;
+  }
+  return 0;
+}
+
+void CurlLine::start() {
+  result_.reset();
+  curl_multi_add_handle(multi_.get(), easy_.get());
+}
+
+void CurlLine::stop() {
+  curl_multi_remove_handle(multi_.get(), easy_.get());
+}
+
+async::Awaitable<> CurlLine::wait(Instant deadline) {
+  const async::Executor executor = co_await boost::asio::this_coro::executor;
+  const auto parker = std::make_shared<async::Parker>(executor);
+  std::vector<BorrowedSocket> watched;
+  watched.reserve(sockets_.size());
+  for (const auto& [socket, what] : sockets_) {
+    BorrowedSocket& borrowed = watched.emplace_back(executor, socket);
+    if (what & CURL_POLL_IN) borrowed.wake(parker, boost::asio::socket_base::wait_read);
+    if (what & CURL_POLL_OUT) borrowed.wake(parker, boost::asio::socket_base::wait_write);
+  }
+  long milliseconds = -1;
+  curl_multi_timeout(multi_.get(), &milliseconds);
+  if (milliseconds >= 0) deadline = std::min(deadline, SteadyClock::now() + std::chrono::milliseconds(milliseconds));
+  co_await parker->park(deadline);
+}
+
+async::Awaitable<> CurlLine::advance(Instant deadline) {
+  co_await wait(deadline);
+  int running = 0;
+  const auto sockets = sockets_;  // changes while curl works
+  for (const auto& [socket, what] : sockets) curl_multi_socket_action(multi_.get(), socket, 0, &running);
+  curl_multi_socket_action(multi_.get(), CURL_SOCKET_TIMEOUT, 0, &running);
+  int left = 0;
+  while (const CURLMsg* message = curl_multi_info_read(multi_.get(), &left)) {
+    if (message->msg == CURLMSG_DONE) result_ = message->data.result;
+  }
+}
+
+}  // namespace zelto::net

@@ -1,0 +1,56 @@
+#pragma once
+
+#include <curl/curl.h>
+
+#include <map>
+#include <memory>
+#include <optional>
+
+#include "async/awaitable.hpp"
+#include "base/clock.hpp"
+
+namespace zelto::net {
+
+/// Carries one transfer after another and keeps its connections in between. It has no thread of its own: a transfer
+/// moves while its task waits in `advance`.
+class CurlLine {
+public:
+  CurlLine();
+  CurlLine(const CurlLine&) = delete;
+  CurlLine& operator=(const CurlLine&) = delete;
+  ~CurlLine();
+
+  /// For the settings of the next transfer.
+  CURL* easy() const { return easy_.get(); }
+
+  void start();
+
+  /// Waits until the network or the clock has something for the transfer, but not beyond `deadline`; then lets it go
+  /// on.
+  async::Awaitable<> advance(Instant deadline);
+
+  /// How the transfer ended; nothing while it runs.
+  std::optional<CURLcode> result() const { return result_; }
+
+  /// Ends the transfer at once, wherever it is.
+  void stop();
+
+private:
+  template <auto cleanup>
+  struct Cleanup {
+    template <class Handle>
+    void operator()(Handle* handle) const {
+      cleanup(handle);
+    }
+  };
+
+  static int watch(CURL*, curl_socket_t socket, int what, void* self, void*);
+  async::Awaitable<> wait(Instant deadline);
+
+  std::map<curl_socket_t, int> sockets_;  // what curl wants to hear of each; declared first: closing still reports here
+  std::unique_ptr<CURLM, Cleanup<curl_multi_cleanup>> multi_;
+  std::unique_ptr<CURL, Cleanup<curl_easy_cleanup>> easy_;
+  std::optional<CURLcode> result_;
+};
+
+}  // namespace zelto::net
