@@ -1,0 +1,151 @@
+#include "net/http_client.hpp"
+
+#include <gtest/gtest.h>
+#include <sched.h>
+#include <sys/mount.h>
+
+#include <boost/asio/io_context.hpp>
+#include <boost/asio/ip/udp.hpp>
+#include <fstream>
+#include <thread>
+
+#include "support/local_services.hpp"
+
+namespace zelto::net {
+namespace {
+
+using namespace std::chrono_literals;
+
+/// What came of a request, in few words.
+std::string tell(const HttpResult<SecretText>& result) {
+  constexpr const char* failures[] = {"unsendable", "no address", "no connection", "no trust",
+                                      "timed out",  "cut",        "too large"};
+  if (!result) return failures[static_cast<std::size_t>(result.error())];
+  return std::string(result->view().substr(0, 40));
+}
+
+async::Awaitable<HttpResult<SecretText>> ask(HttpClient client, HttpRequest request) {
+  auto answer = co_await client.send(std::move(request));
+  if (!answer) co_return tl::unexpected(answer.error());
+  co_return co_await answer->body();
+}
+
+class Http : public testing::Test {
+protected:
+  /// The next answer gets this fault.
+  void spoil(std::string_view members) {
+    services_.control("fault", json::read<json::Value>("{\"path\":\"/x\"," + std::string(members) + "}"));
+  }
+
+  int count(std::string_view what) { return json::from_value<int>(services_.control(what)); }
+
+  std::string ask_for(std::string_view address, const HttpClient& client) {
+    return tell(runtime_.spawn(ask(client, {.url = *Url::parse(address), .largest_answer = 1'000})).wait().value());
+  }
+
+  test::LocalServices services_;
+  async::Runtime runtime_{{"test"}};
+};
+
+constexpr const char* address = "https://localhost:9443/x";
+
+TEST_F(Http, requests_go_out_as_they_are_written) {
+  const HttpClient client({.time_limit = 10s});
+  const auto send = [&](HttpRequest request) { runtime_.spawn(ask(client, std::move(request))).wait(); };
+  const auto at = [](std::string_view path) { return *Url::parse("https://localhost:9443" + std::string(path)); };
+  send({.url = at("/a/./b?key=eq.%5Cx0a&select=id,devices!inner(name)&name=a+b*"),
+        .headers = {{"apikey", SecretText("schl\xc3\xbcssel")}, {"accept", SecretText("text/plain")}}});
+  send({.url = at("/a"),
+        .headers = {{"Authorization", SecretText("Bearer x")}},
+        .json = SecretText("{\"a\":\"\xc3\xbc\"}")});
+  send({.url = at("/a"), .headers = {{"apikey", SecretText("x\r\nHost: y")}}});
+  EXPECT_EQ(
+      services_.requests(),
+      (std::vector<std::string>{"GET /a/b?key=eq.%5Cx0a&select=id,devices!inner(name)&name=a+b* HTTP/1.1\r\n"
+                                "Host: localhost:9443\r\napikey: schl\xc3\xbcssel\r\naccept: text/plain\r\n\r\n",
+                                "POST /a HTTP/1.1\r\nHost: localhost:9443\r\nAuthorization: Bearer x\r\n"
+                                "Content-Type: application/json\r\nContent-Length: 10\r\n\r\n{\"a\":\"\xc3\xbc\"}"}));
+}
+
+TEST_F(Http, each_fault_has_its_kind) {
+  const HttpClient client({.time_limit = 400ms});
+  const std::pair<const char*, const char*> answers[] = {
+      {R"("body":"ok")", "ok"},
+      {R"("body":"ok","status":302)", "ok"},
+      {R"("body":"","unannounced":true)", ""},
+      {R"("body":"ok","size":1000)", "ok"},
+      {R"("body":"ok","size":1001)", "too large"},
+      {R"("body":"ok","size":1000,"unannounced":true)", "ok"},
+      {R"("body":"ok","size":1001,"unannounced":true)", "too large"},
+      {R"("body":"ok","deliver":1,"cut":true)", "cut"},
+      {R"("body":"ok","deliver":1,"cut":true,"unannounced":true)", "cut"},
+      {R"("body":"ok","deliver":1)", "timed out"},
+      {R"("silent":true)", "timed out"},
+  };
+  for (const auto& [fault, expected] : answers) {
+    spoil(fault);
+    EXPECT_EQ(ask_for(address, client).substr(0, std::string_view(expected).size()), expected) << fault;
+  }
+  const std::pair<const char*, const char*> addresses[] = {
+      {"http://localhost:9443/x", "unsendable"},
+      {"https://nowhere.invalid/x", "no address"},
+      {"https://localhost:9/x", "no connection"},
+      {"https://127.0.0.1:9443/x", "no trust"},
+  };
+  for (const auto& [wrong, expected] : addresses) EXPECT_EQ(ask_for(wrong, client), expected) << wrong;
+}
+
+TEST_F(Http, the_status_is_known_before_the_body_and_pieces_before_the_end) {
+  const HttpClient client({.time_limit = 400ms});
+  spoil(R"("status":503,"body":"first and last","deliver":5)");
+  const auto read = [](HttpClient client) -> async::Awaitable<std::string> {
+    auto answer = (co_await client.send({.url = *Url::parse(address)})).value();
+    const std::string status = fmt::format("{} {} ", answer.status(), answer.length().value());
+    const auto piece = co_await answer.next_piece();
+    co_return status + tell(piece) + ", " + tell(co_await answer.next_piece());
+  };
+  EXPECT_EQ(runtime_.spawn(read(client)).wait().value(), "503 14 first, timed out");
+}
+
+TEST_F(Http, dropping_the_task_ends_the_request) {
+  spoil(R"("silent":true)");
+  const HttpClient client({.time_limit = 1h});
+  auto task = runtime_.spawn(ask(client, {.url = *Url::parse(address)}));
+  while (services_.requests().empty()) std::this_thread::sleep_for(1ms);
+  task.abort();
+  EXPECT_TRUE(task.wait().ended_abnormally());
+  while (count("abandoned") != 1) std::this_thread::sleep_for(1ms);
+}
+
+TEST_F(Http, a_kept_connection_serves_the_next_request_but_no_request_goes_out_twice) {
+  const HttpClient client({.time_limit = 10s});
+  ask_for(address, client);
+  const int connections = count("connections");
+  ask_for(address, client);
+  EXPECT_EQ(count("connections"), connections);
+  spoil(R"("silent":true,"cut":true)");
+  EXPECT_EQ(ask_for(address, client), "cut");
+  EXPECT_EQ(services_.requests().size(), 3);
+}
+
+TEST_F(Http, a_silent_name_service_holds_nobody_up) {
+  // The only name service of this test's own file system is a socket that nobody reads.
+  ASSERT_EQ(unshare(CLONE_NEWNS), 0);
+  const std::string file = testing::TempDir() + "resolv.conf";
+  std::ofstream(file) << "nameserver 127.0.0.1\n";
+  ASSERT_EQ(mount(nullptr, "/", nullptr, MS_REC | MS_PRIVATE, nullptr), 0);
+  ASSERT_EQ(mount(file.c_str(), "/etc/resolv.conf", nullptr, MS_BIND, nullptr), 0);
+  boost::asio::io_context context;
+  const boost::asio::ip::udp::socket deaf(context, {boost::asio::ip::address_v4::loopback(), 53});
+
+  const Instant start = SteadyClock::now();
+  {
+    const async::Runtime runtime({"test"});
+    const HttpClient client({.time_limit = 200ms});
+    EXPECT_EQ(tell(runtime.spawn(ask(client, {.url = *Url::parse("https://a.example")})).wait().value()), "timed out");
+  }
+  EXPECT_LT(SteadyClock::now() - start, 2s);
+}
+
+}  // namespace
+}  // namespace zelto::net

@@ -1,0 +1,9 @@
+#pragma once
+
+namespace zelto::test {
+
+/// Moves the calling thread, and all that it starts, into a network of its own with nothing in it but a loopback. So
+/// tests that use the same ports run side by side. Call it before anything starts threads; later calls do nothing.
+void enter_own_network();
+
+}  // namespace zelto::test
