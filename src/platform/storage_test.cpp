@@ -77,6 +77,7 @@ TEST_F(Storage, a_killed_writer_leaves_no_torn_file) {
   for (int round = 0; round < 40; ++round) {
     const pid_t writer = ::fork();
     if (writer == 0) {
+      ::alarm(5);  // should nobody be left to end it
       for (int i = 0;; ++i) replace_file(file, as_bytes(contents[i % 2]));
     }
     std::this_thread::sleep_for(std::chrono::microseconds(300 + 97 * round));
