@@ -83,6 +83,22 @@ public:
   Sent try_send(T&& item) const { return detail::QueueRoom<T>{*state_, item}.try_take().value_or(Sent::full); }
   Sent try_send(const T& item) const { return try_send(T(item)); }
 
+  /// Never waits: in a full queue the oldest item gives way. False when the receiver is gone.
+  bool send_over_oldest(T item) const {
+    std::optional<T> dropped;  // ends outside the lock
+    {
+      const std::lock_guard lock(state_->mutex);
+      if (state_->receiver_closed) return false;
+      if (state_->items.size() >= state_->capacity) {
+        dropped.emplace(std::move(state_->items.front()));
+        state_->items.pop_front();
+      }
+      state_->items.push_back(std::move(item));
+    }
+    state_->watchers_for_items.wake_all();
+    return true;
+  }
+
   /// Waits for room. False when the receiver is gone.
   Awaitable<bool> send(T item) const {
     const auto state = state_;

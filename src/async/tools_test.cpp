@@ -44,6 +44,15 @@ TEST_F(Tools, a_queue_hands_back_what_it_does_not_take) {
   EXPECT_EQ(run(receiver.receive()), std::nullopt);
 }
 
+TEST_F(Tools, a_full_queue_can_give_up_its_oldest_item) {
+  auto [sender, receiver] = make_queue<int>(2);
+  for (const int item : {1, 2, 3}) EXPECT_TRUE(sender.send_over_oldest(item));
+  EXPECT_EQ(run(receiver.receive()), 2);
+  EXPECT_EQ(run(receiver.receive()), 3);
+  receiver.stop();
+  EXPECT_FALSE(sender.send_over_oldest(4));
+}
+
 TEST_F(Tools, a_queue_closes_with_its_last_sender_and_delivers_the_rest) {
   auto ends = make_queue<int>(4);
   auto second = ends.sender;
