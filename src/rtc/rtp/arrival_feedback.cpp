@@ -8,7 +8,7 @@ namespace {
 
 constexpr std::int64_t ticks_per_reference = 256;  // the reference time counts 64 ms
 constexpr Duration tick = std::chrono::microseconds(250);
-constexpr std::size_t max_packets_per_feedback = 400;
+constexpr std::size_t max_packets_per_feedback = 180;  // each takes up to six bytes, gaps included
 constexpr std::int64_t max_numbers_per_feedback = 8000;
 constexpr std::int64_t longest_lateness = 1000;
 

@@ -99,16 +99,18 @@ TEST(ArrivalFeedback, tells_when_each_packet_arrived) {
 
 TEST(ArrivalFeedback, holds_for_any_losses) {
   std::mt19937 random(1);
-  std::vector<std::pair<std::uint16_t, Duration>> arrivals;
-  Duration time = 1s;
-  for (std::uint16_t number = 60'000; number != 200; ++number) {
-    time += 250us * (random() % 400);
-    if (random() % 3 != 0) arrivals.emplace_back(number, time);
+  for (const unsigned percent : {100, 70, 30, 5}) {
+    std::vector<std::pair<std::uint16_t, Duration>> arrivals;
+    Duration time = 1s;
+    for (std::uint16_t number = 50'000; number != 200; ++number) {
+      time += 250us * (random() % 400);
+      if (random() % 100 < percent) arrivals.emplace_back(number, time);
+    }
+    const auto told = feedback_on(arrivals);
+    for (const auto& [number, arrived] : arrivals) ASSERT_EQ(told.at(number), arrived);
+    const auto is_there = [](const auto& entry) { return entry.second.has_value(); };
+    EXPECT_EQ(static_cast<std::size_t>(std::ranges::count_if(told, is_there)), arrivals.size());
   }
-  const auto told = feedback_on(arrivals);
-  for (const auto& [number, arrived] : arrivals) ASSERT_EQ(told.at(number), arrived);
-  EXPECT_EQ(static_cast<std::size_t>(std::ranges::count_if(told, [](auto& entry) { return entry.second.has_value(); })),
-            arrivals.size());
 }
 
 TEST(ArrivalFeedback, reports_losses_between_two_calls_and_late_packets) {
