@@ -12,9 +12,7 @@ std::shared_ptr<Account> new_account_state() {
 
 async::Awaitable<> end_sign_in_for_shutdown(std::shared_ptr<Account> account) {
   const auto state = co_await account->state.lock();
-  if (state->generation == std::numeric_limits<std::uint64_t>::max()) {
-    throw EngineError("Sign-in generation exhausted");
-  }
+  require(state->generation != std::numeric_limits<std::uint64_t>::max(), "Sign-in generation exhausted");
   ++state->generation;
   state->restored = false;
   state->phase = "signed_out";

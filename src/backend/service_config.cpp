@@ -15,21 +15,10 @@ namespace {
 
 constexpr std::size_t longest_address = 2'048;
 
-void require(bool condition, const char* sentence) {
-  if (!condition) throw EngineError(sentence);
-}
-
 ServiceConfig read_config(std::string_view text, const char* sentence_when_unreadable) {
-  auto config = json::try_read<ServiceConfig>(text);
-  require(config.has_value(), sentence_when_unreadable);
-  validate_service_config(*config);
-  return *std::move(config);
-}
-
-net::Url parse_address(std::string_view text, const char* sentence) {
-  auto url = net::Url::parse(text);
-  require(url.has_value(), sentence);
-  return *std::move(url);
+  ServiceConfig config = require(json::try_read<ServiceConfig>(text), sentence_when_unreadable);
+  validate_service_config(config);
+  return config;
 }
 
 std::vector<std::string_view> connection_service_addresses(const ServiceConfig& config) {
@@ -69,7 +58,7 @@ bool is_anonymous_token(std::string_view key) {
 }
 
 void check_connection_service(std::string_view address) {
-  const net::Url url = parse_address(address, "Invalid connection-service URL");
+  const net::Url url = require(net::Url::parse(address), "Invalid connection-service URL");
   require(url.scheme() == "wss" && url.host() && url.username().empty() && url.password().empty() && !url.query() &&
               !url.fragment(),
           "The Zelto connection service must use WSS without URL credentials");
@@ -108,13 +97,13 @@ void validate_service_config(const ServiceConfig& config) {
   check_address_text(config.authority_url);
   for (const std::string& address : config.signaling_urls) check_address_text(address);
 
-  const net::Url identity = parse_address(config.identity_url, "Invalid identity service URL");
+  const net::Url identity = require(net::Url::parse(config.identity_url), "Invalid identity service URL");
   require(is_https_origin(identity) && is_public_service_key(config.public_key),
           "A public HTTPS Zelto identity service is required");
   require(config.public_key.starts_with(deployment().publishable_key_prefix) || is_anonymous_token(config.public_key),
           "Only an anonymous or publishable public service key may be bundled");
 
-  const net::Url authority = parse_address(config.authority_url, "Invalid device identity authority URL");
+  const net::Url authority = require(net::Url::parse(config.authority_url), "Invalid device identity authority URL");
   require(is_https_origin(authority), "The device identity authority must use a public HTTPS origin");
   authority_public_keys(config);
 
@@ -129,15 +118,14 @@ std::vector<PublicKey> authority_public_keys(const ServiceConfig& config) {
   const auto has_length_of_key = [](std::string_view text) { return text.size() == 64; };
   require(!texts.empty() && texts.size() <= most_authority_keys && std::ranges::all_of(texts, has_length_of_key),
           "Invalid identity authority key configuration");
-  auto keys = parse_authority_keys(fmt::format("{}", fmt::join(texts, ",")));
-  require(keys.has_value(), "Invalid identity authority public key");
-  return *std::move(keys);
+  return require(parse_authority_keys(fmt::format("{}", fmt::join(texts, ","))),
+                 "Invalid identity authority public key");
 }
 
 std::vector<net::Url> connection_service_endpoints(const ServiceConfig& config) {
   std::vector<net::Url> endpoints;
   for (const std::string_view address : connection_service_addresses(config)) {
-    net::Url url = parse_address(address, "Invalid connection-service configuration");
+    net::Url url = require(net::Url::parse(address), "Invalid connection-service configuration");
     if (std::ranges::count(endpoints, url) == 0) endpoints.push_back(std::move(url));
   }
   return endpoints;

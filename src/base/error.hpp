@@ -1,8 +1,11 @@
 #pragma once
 
 #include <algorithm>
+#include <optional>
 #include <stdexcept>
 #include <string>
+#include <string_view>
+#include <utility>
 
 namespace zelto {
 
@@ -18,5 +21,17 @@ private:
     return sentence;
   }
 };
+
+/// Ends the operation with this sentence unless the condition holds.
+inline void require(bool condition, std::string_view sentence) {
+  if (!condition) throw EngineError(std::string(sentence));
+}
+
+/// The value; without one the operation ends with this sentence.
+template <class T>
+T require(std::optional<T> value, std::string_view sentence) {
+  if (!value) throw EngineError(std::string(sentence));
+  return *std::move(value);
+}
 
 }  // namespace zelto

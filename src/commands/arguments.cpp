@@ -31,7 +31,7 @@ void CommandArgs::refuse(std::string_view key) {
 }
 
 CommandArgs parse_command_arguments(SecretText text) {
-  if (text.size() > largest_command_arguments) throw EngineError("The command arguments are too large");
+  require(text.size() <= largest_command_arguments, "The command arguments are too large");
   if (trim(text).empty()) text = SecretText("{}");
   CommandArgs args;
   args.text_ = std::move(text);

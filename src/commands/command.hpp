@@ -15,7 +15,7 @@
 //     std::string this_computer_name(const CommandArgs& args) { ... }
 //
 //     Awaitable<> account_workspace(const EngineCore& core, const CommandArgs& args) {
-//       if (!co_await engine_is_offline(core)) throw EngineError("Go offline before ...");
+//       require(co_await engine_is_offline(core), "Go offline before ...");
 //       co_await switch_account_workspace(core.account, arg_bool(args, "personal"));
 //     }
 //

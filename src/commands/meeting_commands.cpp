@@ -25,9 +25,8 @@ bool names_meeting_room(std::string_view text) {
 SecretText meeting_link(const CommandArgs& args) {
   const std::string rooms = deployment().meeting_service + "/meet/#";
   SecretText link = arg_text(args, "link");
-  if (!link.view().starts_with(rooms) || !names_meeting_room(link.view().substr(rooms.size()))) {
-    throw EngineError("This is not a Zelto Meet link");
-  }
+  require(link.view().starts_with(rooms) && names_meeting_room(link.view().substr(rooms.size())),
+          "This is not a Zelto Meet link");
   return link;
 }
 

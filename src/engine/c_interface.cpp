@@ -9,6 +9,7 @@
 
 using zelto::ByteBlock;
 using zelto::EngineError;
+using zelto::require;
 using zelto::SecretText;
 using zelto::Uuid;
 using zelto::engine::read_c_string;
@@ -18,6 +19,7 @@ using zelto::engine::write_c_string;
 namespace {
 
 constexpr std::uint32_t abi_version = 1;
+constexpr const char* not_running = "The engine is not running";
 
 /// The body of an exported function: whatever it throws ends here, as a sentence and the return code for failure.
 template <class Body>
@@ -36,24 +38,16 @@ std::int32_t contain(char** error, Body body) noexcept {
 /// Starts an operation and blocks the application's thread until it ends.
 template <class Start>
 auto run(const ZeltoEngine* handle, const char* sentence_when_stopped, Start start) {
-  if (handle == nullptr) throw EngineError("The engine is not running");
+  require(handle != nullptr, not_running);
   // The reference is gone before the wait begins: a thread that frees the engine meanwhile ends the operation.
   auto task = start(*std::shared_ptr(handle->engine));
   auto outcome = task.wait();
-  if (outcome.ended_abnormally()) throw EngineError(sentence_when_stopped);
+  require(!outcome.ended_abnormally(), sentence_when_stopped);
   return std::move(outcome).value();
 }
 
 Uuid parse_session_identifier(std::string_view text) {
-  const auto session = Uuid::parse(text);
-  if (!session) throw EngineError("Invalid identifier");
-  return *session;
-}
-
-zelto::wire::InputEvent parse_event(std::string_view text) {
-  auto event = zelto::wire::parse_input_event_text(text);
-  if (!event) throw EngineError("Invalid input event");
-  return *std::move(event);
+  return require(Uuid::parse(text), "Invalid identifier");
 }
 
 }  // namespace
@@ -83,7 +77,7 @@ std::int32_t zelto_engine_call(const ZeltoEngine* engine, const char* command, c
 
 std::int32_t zelto_engine_info(const ZeltoEngine* engine, char** result) {
   return contain(result, [&] {
-    if (engine == nullptr) throw EngineError("The engine is not running");
+    require(engine != nullptr, not_running);
     const zelto::engine::CoreInfo info = engine->engine->info();
     write_c_string(result, zelto::json::write(zelto::json::object({{"abi", abi_version},
                                                                    {"controller_only", info.controller_only},
@@ -99,7 +93,7 @@ std::int32_t zelto_engine_input(const ZeltoEngine* engine, const char* session, 
       const SecretText session_text = read_c_string(session);
       const SecretText event_text = read_c_string(event);
       const Uuid id = parse_session_identifier(session_text);
-      return running.input(id, parse_event(event_text));
+      return running.input(id, require(zelto::wire::parse_input_event_text(event_text), "Invalid input event"));
     });
     if (applied != nullptr) *applied = answer;
   });

@@ -10,8 +10,8 @@
 namespace zelto::engine {
 
 SecretText read_c_string(const char* text) {
-  if (text == nullptr) throw EngineError("Missing text argument");
-  if (!is_valid_utf8(text)) throw EngineError("Text arguments must be UTF-8");
+  require(text != nullptr, "Missing text argument");
+  require(is_valid_utf8(text), "Text arguments must be UTF-8");
   return SecretText(text);
 }
 

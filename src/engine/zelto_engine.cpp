@@ -23,7 +23,7 @@ async::Runtime start_runtime() {
 /// Without a session that takes it, an event is only checked.
 async::Awaitable<bool> deliver_input(session::EngineCore core, Uuid session, wire::InputEvent event) {
   const auto packet = wire::input_from_event(event, 0);
-  if (packet && wire::input_event_is_invalid(*packet)) throw EngineError(std::string(wire::input_packet_error_text));
+  require(!packet || !wire::input_event_is_invalid(*packet), wire::input_packet_error_text);
   co_return false;
 }
 

@@ -8,10 +8,10 @@ namespace zelto::session {
 
 EngineCore new_engine_core(std::string_view data_dir) {
   std::filesystem::path folder(data_dir);
-  if (!folder.is_absolute()) throw EngineError("The app data folder must be an absolute path");
+  require(folder.is_absolute(), "The app data folder must be an absolute path");
   std::error_code failure;
   std::filesystem::create_directories(folder, failure);
-  if (failure) throw EngineError("The app data folder is unavailable");
+  require(!failure, "The app data folder is unavailable");
   return {std::move(folder), account::new_account_state(), std::make_shared<async::Locked<EngineSharedState>>()};
 }
 

@@ -18,13 +18,12 @@ void enable_separate_helper_program() {
 
 std::filesystem::path helper_program_path() {
   std::error_code failure;
-  const std::filesystem::path running = std::filesystem::read_symlink("/proc/self/exe", failure);
-  if (failure) throw EngineError("Cannot locate Zelto Remote");
+  std::filesystem::path running = std::filesystem::read_symlink("/proc/self/exe", failure);
+  require(!failure, "Cannot locate Zelto Remote");
   if (!has_separate_helper) return running;
   std::filesystem::path helper = running.parent_path() / "zelto-remote-helper";
-  if (!std::filesystem::is_regular_file(helper, failure)) {
-    throw EngineError("The Zelto Remote helper program is missing; reinstall Zelto Remote");
-  }
+  require(std::filesystem::is_regular_file(helper, failure),
+          "The Zelto Remote helper program is missing; reinstall Zelto Remote");
   return helper;
 }
 
