@@ -12,6 +12,7 @@
 #include "base/uuid.hpp"
 #include "session/decision.hpp"
 #include "session/registration_ref.hpp"
+#include "wire/drawing_message.hpp"
 
 namespace zelto::commands {
 
@@ -88,6 +89,9 @@ inline std::optional<session::RegistrationRef> arg_registration_ref(const Comman
 }
 inline session::Decision arg_decision(const CommandArgs& args, std::string_view key) {
   return args.get<session::Decision>(key);
+}
+inline wire::drawing::Message arg_drawing_message(const CommandArgs& args, std::string_view key) {
+  return args.get<wire::drawing::Message>(key);
 }
 
 }  // namespace zelto::commands

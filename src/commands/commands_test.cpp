@@ -55,6 +55,7 @@ TEST(Arguments, each_kind_accepts_its_own_form_only) {
       fmt::format(R"({{"session":{},"accept":true,"source":"s","confirm":true,"control":false,"clipboard":false,)", id);
   expect(arg_decision, {{decision + R"("files":true})", decision + R"("files":true,"chat":false,"recording":false})"},
                         {decision + R"("chat":true})", refused}});
+  expect(arg_drawing_message, {{R"({"kind":"undo"})", R"({"kind":"undo"})"}, {R"({"kind":"erase"})", refused}});
 }
 
 TEST(Arguments, the_exact_key_wins_over_its_camel_case_spelling) {
