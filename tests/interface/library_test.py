@@ -24,6 +24,10 @@ class Library(unittest.TestCase):
             "zelto_engine_input", "zelto_engine_next_video", "zelto_engine_shutdown", "zelto_engine_free",
             "zelto_string_free", "zelto_bytes_free", "zelto_run_command_line"})
 
+    def test_stays_in_memory_when_an_application_unloads_it(self):
+        dynamic = subprocess.run(["readelf", "-d", library], capture_output=True, text=True, check=True)
+        self.assertIn("NODELETE", dynamic.stdout)
+
 
 class CommandLine(unittest.TestCase):
     def test_opens_a_window_unless_the_first_argument_is_a_known_word(self):
