@@ -20,6 +20,9 @@ struct Failure {
   /// From the `errno` of a system call.
   static Failure system_call(int error);
 
+  /// From the error code of an X server.
+  static Failure x_error(std::uint8_t error) { return {Kind::other, 0xA0580000u + error}; }
+
   bool operator==(const Failure&) const = default;
 };
 

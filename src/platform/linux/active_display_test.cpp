@@ -1,0 +1,49 @@
+#include "platform/linux/active_display.hpp"
+
+#include <gtest/gtest.h>
+#include <sched.h>
+#include <sys/mount.h>
+
+#include <filesystem>
+#include <fstream>
+#include <thread>
+
+namespace zelto::platform {
+namespace {
+
+void write_session(const std::string& name, const std::string& display, bool is_active) {
+  std::ofstream("/run/systemd/sessions/" + name)
+      << "UID=1000\nUSER=somebody\nACTIVE=" << is_active << "\nSTATE=" << (is_active ? "active" : "online")
+      << "\nREMOTE=0\nTYPE=x11\nCLASS=user\nSEAT=seat0\nDISPLAY=" << display << "\n";
+}
+
+TEST(ActiveDisplay, IsTheOneWhoseSessionHasTheScreen) {
+  bool could_hide_run = false;
+  // The login service keeps its books below /run. This thread gets a /run of its own, so the real books stay untouched.
+  std::thread([&] {
+    could_hide_run = unshare(CLONE_NEWNS) == 0 && mount(nullptr, "/", nullptr, MS_REC | MS_PRIVATE, nullptr) == 0 &&
+                     mount("tmpfs", "/run", "tmpfs", 0, nullptr) == 0;
+    if (!could_hide_run) return;
+    const std::string display = ":7.0";
+    ActiveDisplay active(display);
+    EXPECT_EQ(active(), display) << "no login service";
+
+    std::filesystem::create_directories("/run/systemd/sessions");
+    write_session("c1", ":17", true);
+    EXPECT_EQ(active(), display) << "nobody's session, like a server for tests";
+    write_session("2", ":7", true);
+    EXPECT_EQ(active(), display);
+    write_session("2", ":7", false);
+    EXPECT_EQ(active(), tl::unexpected(Failure::access_denied())) << "the other session is in front";
+
+    std::filesystem::remove("/run/systemd/sessions/2");
+    write_session("3", ":7", true);
+    EXPECT_EQ(active(), display) << "logged in again";
+    EXPECT_EQ(ActiveDisplay("elsewhere:17")(), "elsewhere:17");
+    EXPECT_EQ(ActiveDisplay("")(), tl::unexpected(Failure::not_found()));
+  }).join();
+  if (!could_hide_run) GTEST_SKIP() << "needs the right to mount";
+}
+
+}  // namespace
+}  // namespace zelto::platform

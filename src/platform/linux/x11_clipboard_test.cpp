@@ -1,0 +1,52 @@
+#include <gtest/gtest.h>
+
+#include <array>
+#include <cstdio>
+#include <memory>
+
+#include "base/error.hpp"
+#include "platform/linux/x11_seat.hpp"
+#include "platform/scripted/virtual_server.hpp"
+
+namespace zelto::platform {
+namespace {
+
+/// What another program pastes.
+std::string pasted(const VirtualServer& server, const std::string& form = "UTF8_STRING") {
+  const std::string command =
+      "timeout 10 xclip -display " + server.display() + " -selection clipboard -o -t '" + form + "' 2>&1";
+  const std::unique_ptr<FILE, int (*)(FILE*)> program(popen(command.c_str(), "r"), &pclose);
+  std::string text;
+  std::array<char, 65536> part;
+  while (const std::size_t size = fread(part.data(), 1, part.size(), program.get())) text.append(part.data(), size);
+  return text;
+}
+
+std::string refusal(Clipboard& clipboard, std::string_view text) {
+  try {
+    set_local_clipboard_text(clipboard, SecretText(text));
+  } catch (const EngineError& error) {
+    return error.what();
+  }
+  return "taken";
+}
+
+TEST(X11Clipboard, HandsTextsToOtherPrograms) {
+  const VirtualServer server;
+  const auto seat = x11_seat(server.display());
+  Clipboard& clipboard = seat->clipboard();
+  EXPECT_EQ(refusal(clipboard, "first"), "taken");
+  EXPECT_EQ(refusal(clipboard, "Größe: 你好\n"), "taken");
+  EXPECT_EQ(pasted(server), "Größe: 你好\n");
+  EXPECT_EQ(pasted(server, "TARGETS"), "UTF8_STRING\ntext/plain;charset=utf-8\ntext/plain\nTEXT\nTARGETS\n");
+  const std::string longest(1'048'576, 'x');
+  EXPECT_EQ(refusal(clipboard, longest), "taken");
+  EXPECT_EQ(pasted(server), longest);
+
+  EXPECT_EQ(refusal(clipboard, longest + "x"), "The clipboard does not contain supported plain text");
+  EXPECT_EQ(refusal(clipboard, std::string_view("a\0b", 3)), "The clipboard does not contain supported plain text");
+  EXPECT_EQ(refusal(x11_seat(":99999")->clipboard(), "lost"), "The local clipboard could not complete this operation");
+}
+
+}  // namespace
+}  // namespace zelto::platform

@@ -1,0 +1,145 @@
+#include "platform/linux/x11_connection.hpp"
+
+#include <sys/socket.h>
+#include <xcb/damage.h>
+#include <xcb/randr.h>
+#include <xcb/shm.h>
+#include <xcb/xfixes.h>
+#include <xcb/xinput.h>
+#include <xcb/xtest.h>
+
+#include <cerrno>
+#include <string_view>
+
+#include "platform/linux/xcb_xkb.hpp"
+
+namespace zelto::platform {
+namespace {
+
+const xcb_screen_t* screen_number(xcb_connection_t* connection, int number) {
+  auto screens = xcb_setup_roots_iterator(xcb_get_setup(connection));
+  for (; screens.rem > 0 && number > 0; --number) xcb_screen_next(&screens);
+  return screens.rem > 0 ? screens.data : nullptr;
+}
+
+/// Memory is handed over as a file descriptor, which only a local socket carries.
+bool is_local(const X11Connection& x) {
+  sockaddr_storage address{};
+  socklen_t size = sizeof(address);
+  return getsockname(xcb_get_file_descriptor(x), reinterpret_cast<sockaddr*>(&address), &size) == 0 &&
+         address.ss_family == AF_UNIX;
+}
+
+bool has_wayland_extension(const X11Connection& x) {
+  const std::string_view name = "XWAYLAND";
+  const auto found = x.reply(xcb_query_extension_reply, xcb_query_extension(x, name.size(), name.data()));
+  return found && (*found)->present != 0;
+}
+
+bool has_wayland_devices(const X11Connection& x) {
+  if (!x.reply(xcb_input_xi_query_version_reply, xcb_input_xi_query_version(x, 2, 2))) return false;
+  const auto devices = x.reply(xcb_input_xi_query_device_reply, xcb_input_xi_query_device(x, XCB_INPUT_DEVICE_ALL));
+  if (!devices) return false;
+  for (auto device = xcb_input_xi_query_device_infos_iterator(devices->get()); device.rem > 0;
+       xcb_input_xi_device_info_next(&device)) {
+    const std::string_view name(xcb_input_xi_device_info_name(device.data),
+                                static_cast<std::size_t>(xcb_input_xi_device_info_name_length(device.data)));
+    if (name.starts_with("xwayland-")) return true;
+  }
+  return false;
+}
+
+bool has_wayland_monitors(const X11Connection& x) {
+  const auto monitors = x.reply(xcb_randr_get_monitors_reply, xcb_randr_get_monitors(x, x.root(), 1));
+  if (!monitors) return false;
+  for (auto monitor = xcb_randr_get_monitors_monitors_iterator(monitors->get()); monitor.rem > 0;
+       xcb_randr_monitor_info_next(&monitor)) {
+    if (x.atom_name(monitor.data->name).value_or("").starts_with("XWAYLAND")) return true;
+  }
+  return false;
+}
+
+}  // namespace
+
+Result<std::shared_ptr<X11Connection>> X11Connection::open(const std::string& display) {
+  if (display.empty()) return tl::unexpected(Failure::not_found());
+  int number = 0;
+  xcb_connection_t* const connection = xcb_connect(display.c_str(), &number);
+  const xcb_screen_t* screen = nullptr;
+  if (xcb_connection_has_error(connection) == 0) screen = screen_number(connection, number);
+  if (screen == nullptr) {
+    xcb_disconnect(connection);
+    return tl::unexpected(Failure::system_call(ECONNREFUSED));
+  }
+  std::shared_ptr<X11Connection> opened(new X11Connection(connection, screen));
+  opened->prepare_extensions();
+  if (!opened->is_alive()) return tl::unexpected(Failure::system_call(ECONNRESET));
+  return opened;
+}
+
+X11Connection::~X11Connection() {
+  xcb_disconnect(connection_);
+}
+
+void X11Connection::prepare_extensions() {
+  // A request of an extension that the server lacks ends the connection, so each is looked up before.
+  xcb_extension_t* const extensions[] = {&xcb_damage_id, &xcb_input_id,  &xcb_randr_id, &xcb_shm_id,
+                                         &xcb_test_id,   &xcb_xfixes_id, &xcb_xkb_id};
+  for (xcb_extension_t* extension : extensions) xcb_prefetch_extension_data(connection_, extension);
+  const auto has = [&](xcb_extension_t& extension) {
+    const xcb_query_extension_reply_t* data = xcb_get_extension_data(connection_, &extension);
+    return data != nullptr && data->present != 0;
+  };
+  const bool has_xfixes = has(xcb_xfixes_id);
+  if (has_xfixes) reply(xcb_xfixes_query_version_reply, xcb_xfixes_query_version(connection_, 5, 0));
+  if (has(xcb_damage_id) && has_xfixes) {
+    has_damage_ = reply(xcb_damage_query_version_reply, xcb_damage_query_version(connection_, 1, 1)).has_value();
+  }
+  if (has(xcb_shm_id) && is_local(*this)) {
+    const auto version = reply(xcb_shm_query_version_reply, xcb_shm_query_version(connection_));
+    // Handing over memory by file descriptor came with 1.2.
+    has_shared_memory_ = version && ((*version)->major_version > 1 || (*version)->minor_version >= 2);
+  }
+  has_monitors_ =
+      has(xcb_randr_id) && reply(xcb_randr_query_version_reply, xcb_randr_query_version(connection_, 1, 5)).has_value();
+  has_cursor_images_ = has_xfixes;
+  has_input_test_ = has(xcb_test_id) && has(xcb_xkb_id);
+  // Servers inside Wayland say so by an extension. Older ones show it by the names of their devices, or of their
+  // monitors.
+  belongs_to_wayland_ = has_wayland_extension(*this) || (has(xcb_input_id) && has_wayland_devices(*this)) ||
+                        (has_monitors_ && has_wayland_monitors(*this));
+}
+
+Result<void> X11Connection::check(xcb_void_cookie_t cookie) const {
+  xcb_generic_error_t* const error = xcb_request_check(connection_, cookie);
+  if (error == nullptr && is_alive()) return {};
+  return tl::unexpected(failure_of(error));
+}
+
+xcb_atom_t X11Connection::atom(std::string_view name) const {
+  const auto found = reply(xcb_intern_atom_reply,
+                           xcb_intern_atom(connection_, 0, static_cast<std::uint16_t>(name.size()), name.data()));
+  return found ? (*found)->atom : XCB_ATOM_NONE;
+}
+
+Result<std::string> X11Connection::atom_name(xcb_atom_t atom) const {
+  if (atom == XCB_ATOM_NONE) return std::string();
+  {
+    const std::lock_guard lock(mutex_);
+    if (const auto known = atom_names_.find(atom); known != atom_names_.end()) return known->second;
+  }
+  const auto answer = reply(xcb_get_atom_name_reply, xcb_get_atom_name(connection_, atom));
+  if (!answer) return tl::unexpected(answer.error());
+  const std::string name(xcb_get_atom_name_name(answer->get()),
+                         static_cast<std::size_t>(xcb_get_atom_name_name_length(answer->get())));
+  const std::lock_guard lock(mutex_);
+  return atom_names_.try_emplace(atom, name).first->second;
+}
+
+Failure X11Connection::failure_of(xcb_generic_error_t* error) {
+  if (error == nullptr) return Failure::access_lost();
+  const X11Reply<xcb_generic_error_t> owned(error);
+  return Failure::x_error(error->error_code);
+}
+
+}  // namespace zelto::platform

@@ -1,0 +1,82 @@
+#pragma once
+
+#include <xcb/xcb.h>
+
+#include <cstdlib>
+#include <map>
+#include <memory>
+#include <mutex>
+#include <string>
+#include <string_view>
+#include <type_traits>
+
+#include "platform/failure.hpp"
+
+namespace zelto::platform {
+
+struct FreeReply {
+  void operator()(void* reply) const { std::free(reply); }
+};
+template <class T>
+using X11Reply = std::unique_ptr<T, FreeReply>;
+
+/// One connection to an X server, with the extensions that it offers made ready. Requests may come from any thread.
+class X11Connection {
+public:
+  static Result<std::shared_ptr<X11Connection>> open(const std::string& display);
+  ~X11Connection();
+  X11Connection(const X11Connection&) = delete;
+  X11Connection& operator=(const X11Connection&) = delete;
+
+  operator xcb_connection_t*() const { return connection_; }
+  const xcb_screen_t& screen() const { return *screen_; }
+  xcb_window_t root() const { return screen_->root; }
+  bool is_alive() const { return xcb_connection_has_error(connection_) == 0; }
+
+  /// Wayland lets X programs see and touch other X programs only, never the screen.
+  bool belongs_to_wayland() const { return belongs_to_wayland_; }
+  bool has_monitors() const { return has_monitors_; }
+  bool has_cursor_images() const { return has_cursor_images_; }
+  bool has_input_test() const { return has_input_test_; }
+  bool has_damage() const { return has_damage_; }
+  bool has_shared_memory() const { return has_shared_memory_; }
+
+  /// Waits for the reply of a request: `x.reply(xcb_get_geometry_reply, xcb_get_geometry(x, window))`.
+  template <class Read, class Cookie>
+  auto reply(Read read, Cookie cookie) const {
+    using T = std::remove_pointer_t<std::invoke_result_t<Read, xcb_connection_t*, Cookie, xcb_generic_error_t**>>;
+    xcb_generic_error_t* error = nullptr;
+    X11Reply<T> reply(read(connection_, cookie, &error));
+    if (reply) return Result<X11Reply<T>>(std::move(reply));
+    return Result<X11Reply<T>>(tl::unexpected(failure_of(error)));
+  }
+
+  /// Waits until a request without reply was carried out.
+  Result<void> check(xcb_void_cookie_t cookie) const;
+
+  /// The server's number for a name; none when the connection is gone.
+  xcb_atom_t atom(std::string_view name) const;
+
+  /// Asks the server once for each name.
+  Result<std::string> atom_name(xcb_atom_t atom) const;
+
+private:
+  X11Connection(xcb_connection_t* connection, const xcb_screen_t* screen) : connection_(connection), screen_(screen) {}
+  void prepare_extensions();
+
+  /// Takes over the error; none means that the connection is gone.
+  static Failure failure_of(xcb_generic_error_t* error);
+
+  xcb_connection_t* connection_;
+  const xcb_screen_t* screen_;
+  bool belongs_to_wayland_ = false;
+  bool has_monitors_ = false;
+  bool has_cursor_images_ = false;
+  bool has_input_test_ = false;
+  bool has_damage_ = false;
+  bool has_shared_memory_ = false;
+  mutable std::mutex mutex_;
+  mutable std::map<xcb_atom_t, std::string> atom_names_;
+};
+
+}  // namespace zelto::platform

@@ -1,0 +1,232 @@
+#include "platform/linux/x11_keyboard.hpp"
+
+#include <xcb/xtest.h>
+#include <xkbcommon/xkbcommon-keysyms.h>
+#include <xkbcommon/xkbcommon-x11.h>
+
+#include <algorithm>
+#include <bit>
+#include <cerrno>
+
+#include "base/bytes.hpp"
+#include "platform/linux/xcb_xkb.hpp"
+
+namespace zelto::platform {
+namespace {
+
+constexpr std::uint8_t lock_modifier = XCB_MOD_MASK_LOCK;
+constexpr std::uint8_t two_level_type = 1;  // the same on every keyboard
+
+bool is_modifier(xkb_keysym_t symbol) {
+  return (symbol >= XKB_KEY_Shift_L && symbol <= XKB_KEY_Hyper_R && symbol != XKB_KEY_Caps_Lock &&
+          symbol != XKB_KEY_Shift_Lock) ||
+         symbol == XKB_KEY_Mode_switch || symbol == XKB_KEY_ISO_Level3_Shift || symbol == XKB_KEY_ISO_Level5_Shift;
+}
+
+xkb_keysym_t symbol_at(xkb_keymap* keymap, xcb_keycode_t key, xkb_layout_index_t layout, xkb_level_index_t level) {
+  const xkb_keysym_t* symbols = nullptr;
+  return xkb_keymap_key_get_syms_by_level(keymap, key, layout, level, &symbols) == 1 ? symbols[0] : XKB_KEY_NoSymbol;
+}
+
+/// What a key press of this symbol types. The keypad is left out: what it gives depends on Num Lock.
+char32_t character_of(xkb_keysym_t symbol) {
+  if (symbol >= XKB_KEY_KP_Space && symbol <= XKB_KEY_KP_Equal) return 0;
+  return xkb_keysym_to_utf32(symbol);
+}
+
+}  // namespace
+
+Result<std::unique_ptr<X11Keyboard>> X11Keyboard::open(const std::string& display) {
+  auto x = X11Connection::open(display);
+  if (!x) return tl::unexpected(x.error());
+  if (!(*x)->has_input_test()) return tl::unexpected(Failure::not_found());
+  std::unique_ptr<X11Keyboard> keyboard(new X11Keyboard(std::move(*x)));
+  if (const auto prepared = keyboard->prepare(); !prepared) return tl::unexpected(prepared.error());
+  return keyboard;
+}
+
+Result<void> X11Keyboard::prepare() {
+  context_.reset(xkb_context_new(XKB_CONTEXT_NO_DEFAULT_INCLUDES));
+  if (!context_ ||
+      xkb_x11_setup_xkb_extension(*x_, XKB_X11_MIN_MAJOR_XKB_VERSION, XKB_X11_MIN_MINOR_XKB_VERSION,
+                                  XKB_X11_SETUP_XKB_EXTENSION_NO_FLAGS, nullptr, nullptr, nullptr, nullptr) == 0) {
+    return tl::unexpected(Failure::not_found());
+  }
+  constexpr std::uint16_t events = XCB_XKB_EVENT_TYPE_NEW_KEYBOARD_NOTIFY | XCB_XKB_EVENT_TYPE_MAP_NOTIFY;
+  constexpr std::uint16_t parts = XCB_XKB_MAP_PART_KEY_TYPES | XCB_XKB_MAP_PART_KEY_SYMS |
+                                  XCB_XKB_MAP_PART_MODIFIER_MAP | XCB_XKB_MAP_PART_VIRTUAL_MODS |
+                                  XCB_XKB_MAP_PART_VIRTUAL_MOD_MAP;
+  const auto selected =
+      x_->check(xcb_xkb_select_events_checked(*x_, XCB_XKB_ID_USE_CORE_KBD, events, 0, events, parts, parts, nullptr));
+  return selected ? update() : selected;
+}
+
+Result<void> X11Keyboard::update() {
+  const auto state = x_->reply(xcb_xkb_get_state_reply, xcb_xkb_get_state(*x_, XCB_XKB_ID_USE_CORE_KBD));
+  if (!state) return tl::unexpected(state.error());
+  locked_ = (*state)->lockedMods;
+  const bool has_new_group = std::exchange(group_, (*state)->group) != group_;
+  bool has_new_keymap = keymap_ == nullptr;
+  while (const X11Reply<xcb_generic_event_t> event{xcb_poll_for_event(*x_)}) has_new_keymap = true;
+  if (has_new_keymap) return read_keymap();
+  if (has_new_group) index_layout();
+  return {};
+}
+
+Result<void> X11Keyboard::read_keymap() {
+  const std::int32_t device = xkb_x11_get_core_keyboard_device_id(*x_);
+  if (device >= 0) {
+    keymap_.reset(xkb_x11_keymap_new_from_device(context_.get(), *x_, device, XKB_KEYMAP_COMPILE_NO_FLAGS));
+  }
+  if (device < 0 || !keymap_) {
+    keymap_ = nullptr;
+    return tl::unexpected(x_->is_alive() ? Failure::not_found() : Failure::access_lost());
+  }
+  index_layout();
+  return {};
+}
+
+void X11Keyboard::index_layout() {
+  chords_.clear();
+  unused_.clear();
+  modifier_keys_.clear();
+  // Other keys than those of the core protocol cannot be sent.
+  const auto first = std::max<xkb_keycode_t>(xkb_keymap_min_keycode(keymap_.get()), 8);
+  const auto last = std::min<xkb_keycode_t>(xkb_keymap_max_keycode(keymap_.get()), 255);
+  for (xkb_keycode_t key = first; key <= last; ++key) index_modifiers(static_cast<xcb_keycode_t>(key));
+  for (xkb_keycode_t key = first; key <= last; ++key) index_characters(static_cast<xcb_keycode_t>(key));
+}
+
+void X11Keyboard::index_modifiers(xcb_keycode_t key) {
+  if (!is_modifier(symbol_at(keymap_.get(), key, 0, 0))) return;
+  const std::unique_ptr<xkb_state, decltype(&xkb_state_unref)> state(xkb_state_new(keymap_.get()), &xkb_state_unref);
+  if (!state) return;
+  xkb_state_update_key(state.get(), key, XKB_KEY_DOWN);
+  const auto added = xkb_state_serialize_mods(state.get(), XKB_STATE_MODS_DEPRESSED) & 0xff;
+  modifier_keys_.try_emplace(static_cast<std::uint8_t>(added), key);
+}
+
+void X11Keyboard::index_characters(xcb_keycode_t key) {
+  const xkb_layout_index_t layouts = xkb_keymap_num_layouts_for_key(keymap_.get(), key);
+  if (layouts == 0) {
+    unused_.push_back(key);
+    return;
+  }
+  const xkb_layout_index_t layout = group_ % layouts;
+  const xkb_level_index_t levels = xkb_keymap_num_levels_for_key(keymap_.get(), key, layout);
+  std::array<xkb_mod_mask_t, 16> ways;
+  std::uint8_t heeds = 0;
+  std::vector<std::pair<char32_t, std::uint8_t>> characters;
+  for (xkb_level_index_t level = 0; level < levels; ++level) {
+    const std::size_t count =
+        xkb_keymap_key_get_mods_for_level(keymap_.get(), key, layout, level, ways.data(), ways.size());
+    std::optional<std::uint8_t> easiest;
+    for (const xkb_mod_mask_t way : std::span(ways).first(count)) {
+      const auto modifiers = static_cast<std::uint8_t>(way);
+      heeds |= modifiers;
+      bool can_be_held = (modifiers & lock_modifier) == 0;
+      for (unsigned bit = 1; bit <= 0x80; bit <<= 1) {
+        if ((modifiers & bit) != 0) can_be_held &= modifier_keys_.contains(static_cast<std::uint8_t>(bit));
+      }
+      if (can_be_held && (!easiest || std::popcount(modifiers) < std::popcount(*easiest))) easiest = modifiers;
+    }
+    const char32_t character = character_of(symbol_at(keymap_.get(), key, layout, level));
+    if (character != 0 && easiest) characters.emplace_back(character, *easiest);
+  }
+  for (const auto& [character, modifiers] : characters) {
+    const auto [known, is_new] = chords_.try_emplace(character, KeyChord{key, modifiers, heeds});
+    if (!is_new && std::popcount(modifiers) < std::popcount(known->second.modifiers)) {
+      known->second = {key, modifiers, heeds};
+    }
+  }
+}
+
+std::optional<xcb_keycode_t> X11Keyboard::key_named(const char* name) const {
+  const xkb_keycode_t key = xkb_keymap_key_by_name(keymap_.get(), name);
+  if (key < 8 || key > 255) return std::nullopt;
+  return static_cast<xcb_keycode_t>(key);
+}
+
+std::optional<KeyChord> X11Keyboard::chord_for(char32_t character) const {
+  const auto found = chords_.find(character);
+  return found == chords_.end() ? std::nullopt : std::optional(found->second);
+}
+
+bool X11Keyboard::has_symbols(const KeySymbols& key) const {
+  return xkb_keymap_num_layouts_for_key(keymap_.get(), key.key) == 1 &&
+         symbol_at(keymap_.get(), key.key, 0, 0) == key.plain && symbol_at(keymap_.get(), key.key, 0, 1) == key.shifted;
+}
+
+Result<void> X11Keyboard::set_symbols(std::vector<KeySymbols> keys) {
+  if (keys.empty()) return {};
+  std::ranges::sort(keys, {}, &KeySymbols::key);
+  const xcb_keycode_t first = keys.front().key;
+  const auto count = static_cast<std::uint8_t>(keys.back().key - first + 1);
+  const auto map =
+      x_->reply(xcb_xkb_get_map_reply, xcb_xkb_get_map(*x_, XCB_XKB_ID_USE_CORE_KBD, 0, XCB_XKB_MAP_PART_KEY_SYMS, 0, 0,
+                                                       first, count, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0));
+  if (!map) return tl::unexpected(map.error());
+  // One request covers a row of keys. Those between the changed ones are sent back as they are.
+  const auto* const reply = reinterpret_cast<const std::uint8_t*>(map->get());
+  const auto* const present = static_cast<const std::uint8_t*>(xcb_xkb_get_map_map(map->get()));
+  ByteReader rest({present, reply + 32 + std::size_t{4} * (*map)->length});
+  Bytes changed;
+  ByteWriter out(changed);
+  std::size_t symbols = 0;
+  auto wanted = keys.begin();
+  for (unsigned key = first; key < unsigned{first} + count; ++key) {
+    const auto types = rest.take(6);
+    const auto size = rest.u16_little();
+    const auto values = rest.take(std::size_t{4} * size.value_or(0));
+    if (!types || !size || !values) return tl::unexpected(Failure::system_call(EPROTO));
+    if (key != wanted->key) {
+      out.bytes(*types).u16_little(*size).bytes(*values);
+      symbols += *size;
+      continue;
+    }
+    const bool is_empty = wanted->plain == XKB_KEY_NoSymbol && wanted->shifted == XKB_KEY_NoSymbol;
+    const std::uint8_t levels = is_empty ? 0 : 2;
+    out.u8(two_level_type).u8(0).u8(0).u8(0).u8(is_empty ? 0 : 1).u8(levels).u16_little(levels);
+    if (!is_empty) out.u32_little(wanted->plain).u32_little(wanted->shifted);
+    symbols += levels;
+    ++wanted;
+  }
+  return x_->check(xcb_xkb_set_map_checked(
+      *x_, XCB_XKB_ID_USE_CORE_KBD, XCB_XKB_MAP_PART_KEY_SYMS, 0, (*map)->minKeyCode, (*map)->maxKeyCode, 0, 0, first,
+      count, static_cast<std::uint16_t>(symbols), 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, changed.data()));
+}
+
+Result<void> X11Keyboard::send_key(xcb_keycode_t key, bool down) const {
+  return x_->check(xcb_test_fake_input_checked(*x_, down ? XCB_KEY_PRESS : XCB_KEY_RELEASE, key, 0, XCB_NONE, 0, 0, 0));
+}
+
+Result<void> X11Keyboard::strike_key(xcb_keycode_t key) const {
+  xcb_test_fake_input(*x_, XCB_KEY_PRESS, key, 0, XCB_NONE, 0, 0, 0);
+  return send_key(key, false);
+}
+
+Result<std::vector<xcb_keycode_t>> X11Keyboard::held_modifiers() const {
+  const auto state = x_->reply(xcb_query_keymap_reply, xcb_query_keymap(*x_));
+  if (!state) return tl::unexpected(state.error());
+  std::vector<xcb_keycode_t> held;
+  for (unsigned key = 8; key < 256; ++key) {
+    const bool is_down = ((*state)->keys[key / 8] >> (key % 8) & 1) != 0;
+    if (is_down && is_modifier(symbol_at(keymap_.get(), static_cast<xcb_keycode_t>(key), 0, 0))) {
+      held.push_back(static_cast<xcb_keycode_t>(key));
+    }
+  }
+  return held;
+}
+
+std::optional<xcb_keycode_t> X11Keyboard::key_of_modifier(std::uint8_t modifier) const {
+  const auto found = modifier_keys_.find(modifier);
+  return found == modifier_keys_.end() ? std::nullopt : std::optional(found->second);
+}
+
+Result<void> X11Keyboard::set_locks(std::uint8_t modifiers, bool locked) const {
+  if (modifiers == 0) return {};
+  return x_->check(
+      xcb_xkb_latch_lock_state_checked(*x_, XCB_XKB_ID_USE_CORE_KBD, modifiers, locked ? modifiers : 0, 0, 0, 0, 0, 0));
+}
+
+}  // namespace zelto::platform

@@ -1,0 +1,58 @@
+#include "platform/linux/x11_seat.hpp"
+
+#include <cstdlib>
+#include <mutex>
+
+#include "platform/linux/active_display.hpp"
+#include "platform/linux/x11_clipboard.hpp"
+#include "platform/linux/x11_displays.hpp"
+#include "platform/linux/x11_input.hpp"
+#include "platform/linux/x11_screen.hpp"
+#include "platform/linux/x11_typist.hpp"
+
+namespace zelto::platform {
+namespace {
+
+class X11Seat : public Seat {
+public:
+  explicit X11Seat(std::shared_ptr<X11Desktops> desktops)
+      : desktops_(std::move(desktops)), displays_(desktops_), screen_(desktops_), clipboard_(desktops_) {}
+
+  InputDesktops& desktops() override { return *desktops_; }
+  Displays& displays() override { return displays_; }
+  ScreenSource& screen() override { return screen_; }
+  Clipboard& clipboard() override { return clipboard_; }
+
+  std::unique_ptr<InputSink> open_input() override {
+    const std::lock_guard lock(mutex_);
+    auto typist = typist_.lock();
+    if (!typist) typist_ = typist = std::make_shared<X11Typist>();
+    return std::make_unique<X11Input>(desktops_, std::move(typist));
+  }
+
+private:
+  std::shared_ptr<X11Desktops> desktops_;
+  X11Displays displays_;
+  X11Screen screen_;
+  X11Clipboard clipboard_;
+  std::mutex mutex_;
+  std::weak_ptr<X11Typist> typist_;  // one for all sinks, or they would take each other's keys
+};
+
+}  // namespace
+
+std::shared_ptr<Seat> x11_seat(std::string own_display, X11Desktops::ActiveDisplay active) {
+  return std::make_shared<X11Seat>(std::make_shared<X11Desktops>(std::move(own_display), std::move(active)));
+}
+
+std::shared_ptr<Seat> x11_seat(const std::string& display) {
+  return x11_seat(display, [display] { return Result<std::string>(display); });
+}
+
+std::shared_ptr<Seat> this_seat() {
+  const char* const variable = std::getenv("DISPLAY");
+  std::string display = variable != nullptr ? variable : "";
+  return x11_seat(display, ActiveDisplay(display));
+}
+
+}  // namespace zelto::platform

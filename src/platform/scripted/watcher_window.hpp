@@ -1,0 +1,60 @@
+#pragma once
+
+#include <condition_variable>
+#include <cstdint>
+#include <functional>
+#include <memory>
+#include <mutex>
+#include <string>
+#include <thread>
+#include <vector>
+
+#include "base/clock.hpp"
+#include "platform/displays.hpp"
+
+namespace zelto::platform {
+
+/// A program with one window over the whole screen of an X server, as its user's hands see it: it can be painted on,
+/// and it notes every event that it gets.
+class WatcherWindow {
+public:
+  struct Options {
+    Duration lag = {};          // how much later the program looks at each event, as large ones do
+    bool answers_pings = true;  // tells who asks that it still reacts
+  };
+
+  /// Each event reads like "key a", "key release a", "button 1 at 10,20" or "pointer 10,20".
+  explicit WatcherWindow(const std::string& display);
+  WatcherWindow(const std::string& display, const Options& options);
+  ~WatcherWindow();
+  WatcherWindow(const WatcherWindow&) = delete;
+  WatcherWindow& operator=(const WatcherWindow&) = delete;
+
+  void paint(const Rectangle& area, std::uint32_t color);
+  void set_cursor(const std::string& name);
+
+  /// The events so far, once they satisfy `is_enough` or time is up.
+  std::vector<std::string> events_until(const std::function<bool(const std::vector<std::string>&)>& is_enough);
+  std::vector<std::string> wait_for_events(std::size_t count);
+
+  /// What the keys typed, once it is this long in bytes or time is up.
+  std::string wait_for_text(std::size_t size);
+  void forget();
+
+  /// Keys and buttons that the server holds down.
+  std::vector<std::string> held_down() const;
+
+private:
+  struct Client;
+  void read_events(const std::stop_token& stop);
+  void note(std::string event, std::string typed);
+
+  std::unique_ptr<Client> client_;
+  std::mutex mutex_;
+  std::condition_variable changed_;
+  std::vector<std::string> events_;
+  std::string text_;
+  std::jthread reader_;
+};
+
+}  // namespace zelto::platform

@@ -1,0 +1,30 @@
+#pragma once
+
+#include <memory>
+
+#include "platform/clipboard.hpp"
+#include "platform/displays.hpp"
+#include "platform/input_desktops.hpp"
+#include "platform/input_sink.hpp"
+#include "platform/screen_source.hpp"
+
+namespace zelto::platform {
+
+/// The place in front of the computer: its displays, keyboard, mouse and clipboard. All of it may be used from any
+/// thread, and most of it blocks.
+class Seat {
+public:
+  virtual ~Seat() = default;
+  virtual InputDesktops& desktops() = 0;
+  virtual Displays& displays() = 0;
+  virtual ScreenSource& screen() = 0;
+  virtual Clipboard& clipboard() = 0;
+
+  /// A sink for one session, used by one thread at a time.
+  virtual std::unique_ptr<InputSink> open_input() = 0;
+};
+
+/// The seat of this computer.
+std::shared_ptr<Seat> this_seat();
+
+}  // namespace zelto::platform
