@@ -1,0 +1,45 @@
+#pragma once
+
+#include <cstdint>
+#include <optional>
+#include <string>
+#include <tl/expected.hpp>
+#include <vector>
+
+#include "media/capture_error.hpp"
+#include "platform/displays.hpp"
+
+namespace zelto::media {
+
+/// One display that can be shared, or the area of all of them together.
+struct DisplayInfo {
+  static constexpr std::uint32_t all_adapters = 0xFFFFFFFF;
+
+  std::string name;
+  std::uint32_t adapter = 0;
+  std::uint32_t output = 0;
+  std::int32_t left = 0;
+  std::int32_t top = 0;
+  std::uint32_t width = 0;
+  std::uint32_t height = 0;
+
+  bool is_combined() const { return adapter == all_adapters; }
+  platform::Rectangle area() const { return {left, top, width, height}; }
+
+  /// True for the same display, wherever it is now.
+  bool is_same_display(const DisplayInfo& other) const {
+    return name == other.name && adapter == other.adapter && output == other.output;
+  }
+  bool operator==(const DisplayInfo&) const = default;
+};
+
+/// The displays that are on, by adapter and then by output. There may be none.
+tl::expected<std::vector<DisplayInfo>, CaptureError> list_displays(platform::Displays& displays);
+
+/// The entry for all displays together; nothing when there are none or their area is too large.
+std::optional<DisplayInfo> all_displays_bounds(const std::vector<DisplayInfo>& displays);
+
+/// The display as it is now, or the present area of all of them; nothing when it is gone.
+std::optional<DisplayInfo> current_display(const std::vector<DisplayInfo>& displays, const DisplayInfo& wanted);
+
+}  // namespace zelto::media

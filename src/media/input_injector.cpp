@@ -1,0 +1,155 @@
+#include "media/input_injector.hpp"
+
+#include <fmt/format.h>
+
+#include <cstdlib>
+#include <optional>
+#include <utility>
+
+#include "base/error.hpp"
+#include "media/display_selection.hpp"
+#include "media/input_desktop.hpp"
+#include "media/key_map.hpp"
+
+namespace zelto::media {
+namespace {
+
+constexpr std::int64_t largest_position = 65535;
+
+const OsInputError unsupported{OsInputError::Kind::unsupported};
+const OsInputError stopped = OsInputError::failed("Input session stopped");
+
+InputResult taken_or_refused(bool taken, int events = 1) {
+  if (taken) return {};
+  return tl::unexpected(OsInputError::failed(
+      fmt::format("Windows submitted 0/{} events; host security may require local approval", events)));
+}
+
+/// From a position on a display to one across the whole desktop; nothing when the display lies outside of it.
+std::optional<std::uint16_t> desktop_position(std::uint16_t position, std::int64_t start, std::int64_t size,
+                                              std::int64_t desktop_start, std::int64_t desktop_size) {
+  const std::int64_t pixel = position * (size - 1) / largest_position;
+  const std::int64_t result = (start + pixel - desktop_start) * largest_position / (desktop_size - 1);
+  if (start + pixel < desktop_start || result > largest_position) return std::nullopt;
+  return static_cast<std::uint16_t>(result);
+}
+
+}  // namespace
+
+OsInputInjector::OsInputInjector(std::shared_ptr<platform::Seat> seat, std::vector<DisplayInfo> displays,
+                                 Permission permission)
+    : seat_(std::move(seat)),
+      sink_(seat_->open_input()),
+      displays_(std::move(displays)),
+      permission_(std::move(permission)) {}
+
+OsInputInjector::~OsInputInjector() {
+  release_all_held_input();
+}
+
+InputResult OsInputInjector::inject_permitted_input(const InputEvent& event) {
+  if (sign_in_host_mode()) follow_input_desktop(seat_->desktops());
+  if (!is_release(event) && !permission_.permit()) {
+    return tl::unexpected(OsInputError{OsInputError::Kind::permission_required});
+  }
+  return inject_input_event(event);
+}
+
+InputResult OsInputInjector::inject_input_event(const InputEvent& event) {
+  if (!is_valid_input(event)) return tl::unexpected(unsupported);
+  if (*permission_.stopping && !is_release(event)) return tl::unexpected(stopped);
+  return std::visit([this](const auto& specific) { return inject(specific); }, event);
+}
+
+InputResult OsInputInjector::inject(const PointerPosition& position) {
+  if (position.display >= displays_.size()) return tl::unexpected(unsupported);
+  follow_input_desktop(seat_->desktops());
+  const auto displays = list_displays(seat_->displays());
+  if (!displays) return tl::unexpected(OsInputError::failed(capture_error_text(displays.error())));
+  const auto display = current_display(*displays, displays_[position.display]);
+  if (!display) {
+    return tl::unexpected(OsInputError::failed("Input display changed; reconnect to select displays again"));
+  }
+  const auto desktop = seat_->displays().virtual_bounds();
+  if (!desktop || desktop->width < 2 || desktop->height < 2) {
+    return tl::unexpected(OsInputError::failed("Virtual desktop dimensions are unavailable"));
+  }
+  const auto x = desktop_position(position.x, display->left, display->width, desktop->left, desktop->width);
+  const auto y = desktop_position(position.y, display->top, display->height, desktop->top, desktop->height);
+  if (!x || !y) {
+    return tl::unexpected(OsInputError::failed("Selected display is outside the current virtual desktop"));
+  }
+  return taken_or_refused(sink_->move_pointer(*x, *y));
+}
+
+InputResult OsInputInjector::inject(const ButtonEvent& button) {
+  constexpr std::array buttons = {platform::MouseButton::left, platform::MouseButton::middle,
+                                  platform::MouseButton::right, platform::MouseButton::back,
+                                  platform::MouseButton::forward};
+  follow_input_desktop(seat_->desktops());
+  if (!sink_->send_button(buttons[button.button - 1], button.down)) return taken_or_refused(false);
+  button.down ? (void)held_buttons_.insert(button.button) : (void)held_buttons_.erase(button.button);
+  return {};
+}
+
+InputResult OsInputInjector::inject(const ClickEvent& click) {
+  return inject(ButtonEvent{click.button, click.down});
+}
+
+InputResult OsInputInjector::inject(const WheelEvent& wheel) {
+  const auto turn = [this](platform::WheelAxis axis, int value) {
+    if (value == 0) return true;
+    follow_input_desktop(seat_->desktops());
+    return sink_->turn_wheel(axis, std::abs(value) < 120 ? value * 120 : value);
+  };
+  return taken_or_refused(turn(platform::WheelAxis::vertical, wheel.vertical) &&
+                          turn(platform::WheelAxis::horizontal, wheel.horizontal));
+}
+
+InputResult OsInputInjector::inject(const KeyEvent& key) {
+  follow_input_desktop(seat_->desktops());
+  const auto place = key_of_usage(key.usage, *sink_);
+  if (!place) return tl::unexpected(unsupported);
+  if (!sink_->send_key(*place, key.down)) return taken_or_refused(false);
+  key.down ? (void)held_keys_.insert(key.usage) : (void)held_keys_.erase(key.usage);
+  return {};
+}
+
+InputResult OsInputInjector::inject(const TextEvent& typed) {
+  follow_input_desktop(seat_->desktops());
+  const auto result = sink_->type_text(typed.text, [this] { return !*permission_.stopping; });
+  if (result == platform::InputSink::Typed::stopped) return tl::unexpected(stopped);
+  return taken_or_refused(result == platform::InputSink::Typed::all, 2);
+}
+
+InputResult OsInputInjector::inject(const ReleaseAll&) {
+  return release_all_held_input();
+}
+
+InputResult OsInputInjector::release_all_held_input() {
+  InputResult result;
+  const auto keep_first_failure = [&](const InputResult& released) {
+    if (result) result = released;
+  };
+  for (const std::uint16_t usage : std::set(held_keys_)) keep_first_failure(inject(KeyEvent{usage, false}));
+  for (const std::uint8_t button : std::set(held_buttons_)) keep_first_failure(inject(ButtonEvent{button, false}));
+  return result;
+}
+
+std::unique_ptr<OsInputInjector> build_os_input_injector(std::shared_ptr<platform::Seat> seat,
+                                                         std::string_view display_id, bool all_displays,
+                                                         OsInputInjector::Permission permission) {
+  const DisplayInfo selected = resolve_display_selection(*seat, display_id);
+  std::vector<DisplayInfo> displays = {selected};
+  if (all_displays) {
+    displays = list_capture_displays(*seat, true);
+    if (displays.empty()) {
+      throw EngineError(os_input_error_text(OsInputError::failed("No active display is available for input")));
+    }
+  } else if (selected.width < 2 || selected.height < 2) {
+    throw EngineError(os_input_error_text(unsupported));
+  }
+  return std::make_unique<OsInputInjector>(std::move(seat), std::move(displays), std::move(permission));
+}
+
+}  // namespace zelto::media

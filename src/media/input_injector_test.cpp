@@ -1,0 +1,211 @@
+#include "media/input_injector.hpp"
+
+#include <gmock/gmock.h>
+#include <gtest/gtest.h>
+
+#include "base/error.hpp"
+#include "media/display_selection.hpp"
+#include "platform/linux/x11_seat.hpp"
+#include "platform/scripted/scripted_seat.hpp"
+#include "platform/scripted/virtual_server.hpp"
+#include "platform/scripted/watcher_window.hpp"
+
+namespace zelto::media {
+namespace {
+
+using platform::DisplayOutput;
+using platform::Failure;
+using platform::Rectangle;
+using platform::ScriptedSeat;
+using testing::ElementsAre;
+using testing::IsEmpty;
+
+using Script = ScriptedSeat::Script;
+
+const DisplayOutput left_output{.name = "left", .output = 0, .left = -1920, .right = 0, .bottom = 1080};
+const DisplayOutput right_output{.name = "right", .output = 1, .right = 1920, .bottom = 1080};
+
+class InputInjectorTest : public testing::Test {
+protected:
+  void SetUp() override {
+    script([](Script& s) {
+      s.outputs = std::vector{left_output, right_output};
+      s.bounds = Rectangle{-1920, 0, 3840, 1080};
+    });
+    injector = build_os_input_injector(seat, "", true, {stopping, [this] { return is_permitted; }});
+  }
+
+  void script(const std::function<void(Script&)>& change) { seat->with_script(change); }
+
+  /// What the system was sent for an event, or why it was not.
+  std::vector<std::string> inject(const InputEvent& event) {
+    const InputResult result = injector->inject_permitted_input(event);
+    std::vector<std::string> log = seat->take_log();
+    if (!result) log.push_back(os_input_error_text(result.error()));
+    return log;
+  }
+
+  std::string build_failure(std::string_view display, bool all_displays) {
+    try {
+      build_os_input_injector(seat, display, all_displays, {stopping, [] { return true; }});
+    } catch (const EngineError& error) {
+      return error.what();
+    }
+    return "built";
+  }
+
+  const std::shared_ptr<ScriptedSeat> seat = std::make_shared<ScriptedSeat>();
+  const std::shared_ptr<std::atomic<bool>> stopping = std::make_shared<std::atomic<bool>>(false);
+  bool is_permitted = true;
+  std::unique_ptr<OsInputInjector> injector;
+};
+
+constexpr const char* unsupported = "input event is unsupported";
+
+TEST_F(InputInjectorTest, SendsWhatTheViewerDid) {
+  const std::pair<InputEvent, std::vector<std::string>> cases[] = {
+      {KeyEvent{4, true}, {"scan 30 down"}},
+      {KeyEvent{4, false}, {"scan 30 up"}},
+      {KeyEvent{29, false}, {"scan 44 up"}},
+      {KeyEvent{39, false}, {"scan 11 up"}},
+      {KeyEvent{49, false}, {"scan 43 up"}},
+      {KeyEvent{50, false}, {"scan 43 up"}},
+      {KeyEvent{56, false}, {"scan 53 up"}},
+      {KeyEvent{69, false}, {"scan 88 up"}},
+      {KeyEvent{70, false}, {"extended 55 up"}},
+      {KeyEvent{72, false}, {"virtual 19 up"}},
+      {KeyEvent{82, false}, {"extended 72 up"}},
+      {KeyEvent{99, false}, {"scan 83 up"}},
+      {KeyEvent{101, false}, {"extended 93 up"}},
+      {KeyEvent{102, false}, {unsupported}},
+      {KeyEvent{104, false}, {"scan 124 up"}},
+      {KeyEvent{128, false}, {"scan 175 up"}},
+      {KeyEvent{129, false}, {"scan 174 up"}},
+      {KeyEvent{231, false}, {"extended 92 up"}},
+      {KeyEvent{232, false}, {unsupported}},
+      {KeyEvent{3, false}, {unsupported}},
+      {ButtonEvent{3, false}, {"button 2 up"}},
+      {ButtonEvent{6, false}, {unsupported}},
+      {ClickEvent{1, 2, false}, {"button 0 up"}},
+      {ClickEvent{1, 4, false}, {unsupported}},
+      {WheelEvent{1, -240}, {"wheel vertical -240", "wheel horizontal 120"}},
+      {WheelEvent{0, 119}, {"wheel vertical 14280"}},
+      {WheelEvent{0, 0}, {}},
+      {TextEvent{SecretText("aя")}, {"type a", "type я"}},
+      {TextEvent{SecretText(std::string(2049, 'a'))}, {unsupported}},
+      {TextEvent{SecretText("\xff")}, {unsupported}},
+      {ReleaseAll{}, {}},
+  };
+  for (const auto& [event, expected] : cases) EXPECT_EQ(inject(event), expected);
+  script([](Script& s) { s.missing_virtual_key = 0x7C; });
+  EXPECT_THAT(inject(KeyEvent{104, true}), ElementsAre(unsupported));
+}
+
+TEST_F(InputInjectorTest, PointsIntoTheDisplayThatIsMeant) {
+  EXPECT_THAT(inject(PointerPosition{0, 0, 0}), ElementsAre("move 0,0"));
+  EXPECT_THAT(inject(PointerPosition{1, 65535, 65535}), ElementsAre("move 65535,65535"));
+  EXPECT_THAT(inject(PointerPosition{1, 0, 0}), ElementsAre("move 32776,0"));
+  EXPECT_THAT(inject(PointerPosition{2, 0, 65535}), ElementsAre("move 0,65535")) << "all displays";
+  EXPECT_THAT(inject(PointerPosition{3, 0, 0}), ElementsAre(unsupported));
+
+  script([](Script& s) { s.outputs->pop_back(); });
+  EXPECT_THAT(inject(PointerPosition{1, 0, 0}),
+              ElementsAre("OS input failed: Input display changed; reconnect to select displays again"));
+  EXPECT_THAT(inject(PointerPosition{2, 65535, 0}), ElementsAre("move 32758,0")) << "the display that is left";
+  script([](Script& s) { s.bounds = Rectangle{0, 0, 1920, 1080}; });
+  EXPECT_THAT(inject(PointerPosition{0, 0, 0}),
+              ElementsAre("OS input failed: Selected display is outside the current virtual desktop"));
+  script([](Script& s) { s.bounds = Rectangle{0, 0, 1, 1080}; });
+  EXPECT_THAT(inject(PointerPosition{0, 0, 0}),
+              ElementsAre("OS input failed: Virtual desktop dimensions are unavailable"));
+  script([](Script& s) { s.outputs = tl::unexpected(Failure::access_lost()); });
+  EXPECT_THAT(inject(PointerPosition{0, 0, 0}), ElementsAre("OS input failed: capture target is no longer available"));
+}
+
+TEST_F(InputInjectorTest, LetsGoOfWhatItHoldsAndOfNothingElse) {
+  inject(KeyEvent{225, true});
+  inject(KeyEvent{4, true});
+  inject(ClickEvent{3, 1, true});
+  inject(ButtonEvent{1, true});
+  inject(KeyEvent{5, false});
+  EXPECT_THAT(inject(ReleaseAll{}), ElementsAre("scan 30 up", "scan 42 up", "button 0 up", "button 2 up"));
+  EXPECT_THAT(inject(ReleaseAll{}), IsEmpty());
+
+  inject(KeyEvent{4, true});
+  injector = nullptr;
+  EXPECT_THAT(seat->take_log(), ElementsAre("scan 30 up"));
+}
+
+TEST_F(InputInjectorTest, KeepsInMindWhatTheSystemRefusedToRelease) {
+  const std::string refusal = "OS input failed: Windows submitted 0/1 events; host security may require local approval";
+  inject(KeyEvent{4, true});
+  inject(ButtonEvent{1, true});
+  script([](Script& s) { s.takes_input = false; });
+  EXPECT_THAT(inject(ReleaseAll{}), ElementsAre("refused scan 30 up", "refused button 0 up", refusal));
+  EXPECT_THAT(inject(KeyEvent{5, true}), ElementsAre("refused scan 48 down", refusal));
+  EXPECT_THAT(inject(WheelEvent{1, 1}), ElementsAre("refused wheel vertical 120", refusal));
+  EXPECT_THAT(inject(TextEvent{SecretText("ab")}),
+              ElementsAre("refused type a",
+                          "OS input failed: Windows submitted 0/2 events; host security may require local approval"));
+  script([](Script& s) { s.takes_input = true; });
+  EXPECT_THAT(inject(ReleaseAll{}), ElementsAre("scan 30 up", "button 0 up"));
+}
+
+TEST_F(InputInjectorTest, TakesOnlyReleasesWithoutPermitOrWhileStopping) {
+  const std::pair<InputEvent, std::vector<std::string>> releases[] = {
+      {KeyEvent{4, false}, {"scan 30 up"}},
+      {ButtonEvent{1, false}, {"button 0 up"}},
+      {ClickEvent{1, 1, false}, {"button 0 up"}},
+      {ReleaseAll{}, {}},
+  };
+  const InputEvent others[] = {KeyEvent{4, true}, ButtonEvent{1, true}, PointerPosition{0, 0, 0}, WheelEvent{0, 1},
+                               TextEvent{SecretText("a")}};
+  is_permitted = false;
+  for (const auto& [event, expected] : releases) EXPECT_EQ(inject(event), expected);
+  for (const InputEvent& event : others) EXPECT_THAT(inject(event), ElementsAre("OS input permission is required"));
+  is_permitted = true;
+  *stopping = true;
+  for (const auto& [event, expected] : releases) EXPECT_EQ(inject(event), expected);
+  for (const InputEvent& event : others)
+    EXPECT_THAT(inject(event), ElementsAre("OS input failed: Input session stopped"));
+}
+
+TEST_F(InputInjectorTest, FollowsTheInputDesktop) {
+  script([](Script& s) { s.input_desktop = "Winlogon"; });
+  EXPECT_THAT(inject(KeyEvent{4, true}), ElementsAre("move to Winlogon", "scan 30 down"));
+  EXPECT_THAT(inject(KeyEvent{4, false}), ElementsAre("scan 30 up"));
+}
+
+TEST_F(InputInjectorTest, IsBuiltForDisplaysThatCanBePointedAt) {
+  EXPECT_EQ(build_failure("dxgi:0:1:right", false), "built");
+  script([](Script& s) { s.outputs->at(1).right = 1; });
+  EXPECT_EQ(build_failure("dxgi:0:1:right", false), unsupported);
+  script([](Script& s) { s.outputs = std::vector<DisplayOutput>{}; });
+  EXPECT_EQ(build_failure("dxgi:0:1:right", false), "The selected display is unavailable");
+}
+
+TEST(InputInjector, WorksOnARealDesktop) {
+  platform::VirtualServer server({1000, 500});
+  server.set_monitors({{"left", {0, 0, 400, 300}}, {"right", {400, 0, 600, 500}}});
+  platform::WatcherWindow window(server.display());
+  const auto seat = platform::x11_seat(server.display());
+  const auto stopping = std::make_shared<std::atomic<bool>>(false);
+  auto injector = build_os_input_injector(seat, "dxgi-all", true, {stopping, [] { return true; }});
+  const std::vector<InputEvent> events = {
+      PointerPosition{1, 0, 0},    ClickEvent{1, 1, true},       PointerPosition{1, 65535, 65535},
+      ClickEvent{1, 1, false},     PointerPosition{0, 65535, 0}, WheelEvent{0, -1},
+      TextEvent{SecretText("Aж")}, KeyEvent{224, true},          ButtonEvent{3, true},
+  };
+  for (const InputEvent& event : events) EXPECT_TRUE(injector->inject_permitted_input(event));
+  EXPECT_THAT(window.wait_for_events(15),
+              ElementsAre("pointer 400,0", "button 1 at 400,0", "pointer 999,499", "button release 1 at 999,499",
+                          "pointer 399,0", "button 5 at 399,0", "button release 5 at 399,0", "key Shift_L", "key A",
+                          "key release A", "key release Shift_L", "key Cyrillic_zhe", "key release Cyrillic_zhe",
+                          "key Control_L", "button 3 at 399,0"));
+  EXPECT_EQ(window.held_down().size(), 2u);
+  injector = nullptr;
+  EXPECT_THAT(window.held_down(), IsEmpty());
+}
+
+}  // namespace
+}  // namespace zelto::media

@@ -1,0 +1,92 @@
+#pragma once
+
+#include <atomic>
+#include <memory>
+#include <mutex>
+#include <optional>
+#include <variant>
+
+#include "async/broadcast.hpp"
+#include "base/bytes.hpp"
+#include "base/clock.hpp"
+
+namespace zelto::media {
+
+/// One encoded picture of the host, as every watcher gets it.
+struct MirrorFrame {
+  Bytes access_unit;  // Annex B
+  Instant captured_at;
+  bool is_keyframe;
+};
+using SharedMirrorFrame = std::shared_ptr<const MirrorFrame>;
+
+struct MirrorClosed {};
+
+/// Shows the video of a host's session to further sessions, without a second capture and encoder. Held by those who
+/// publish to it: it closes when the last of them lets go, or when another mirror takes its place.
+class SessionMirror {
+public:
+  class Receiver;
+
+  SessionMirror() = default;
+  ~SessionMirror() { close(); }
+  SessionMirror(const SessionMirror&) = delete;
+  SessionMirror& operator=(const SessionMirror&) = delete;
+
+  /// For each encoded picture. Costs nothing while nobody watches.
+  void mirror_encoded_frame(BytesView access_unit, Instant captured_at);
+
+  /// True once after somebody joined or lost pictures, who can only go on with a keyframe.
+  bool take_keyframe_request() { return state_->is_keyframe_wanted.exchange(false); }
+
+private:
+  friend class SessionMirrors;
+  struct State {
+    async::Broadcast<SharedMirrorFrame> frames{8};  // no frame is the end
+    std::atomic<int> receivers = 0;
+    std::atomic<bool> is_keyframe_wanted = false;
+    std::atomic<bool> is_closed = false;
+  };
+
+  void close();
+
+  std::shared_ptr<State> state_ = std::make_shared<State>();
+};
+
+/// A watcher's end: a source of pictures, of the number that it was too slow for, and of the end.
+class SessionMirror::Receiver {
+public:
+  using value_type = std::variant<SharedMirrorFrame, async::Missed, MirrorClosed>;
+
+  explicit Receiver(std::shared_ptr<State> state);
+  Receiver(Receiver&&) = default;
+  ~Receiver();
+
+  std::optional<value_type> try_take();
+  async::WatchList* watchers() { return frames_.watchers(); }
+  void request_keyframe() { state_->is_keyframe_wanted = true; }
+
+private:
+  std::shared_ptr<State> state_;
+  async::BroadcastReceiver<SharedMirrorFrame> frames_;
+};
+
+/// Where the sessions of a process find the one mirror.
+class SessionMirrors {
+public:
+  std::shared_ptr<SessionMirror> new_session_mirror();
+
+  /// The present mirror, or a new one.
+  std::shared_ptr<SessionMirror> acquire_session_mirror();
+
+  /// Nothing when no session publishes.
+  std::optional<SessionMirror::Receiver> subscribe_session_mirror();
+
+private:
+  std::shared_ptr<SessionMirror> install_new_mirror();
+
+  std::mutex mutex_;
+  std::weak_ptr<SessionMirror> current_;
+};
+
+}  // namespace zelto::media
