@@ -1,0 +1,148 @@
+// Looks at the desktop of DISPLAY the way a host does, and touches it the way a viewer does.
+#include <fmt/format.h>
+
+#include <charconv>
+#include <chrono>
+#include <cstdio>
+#include <fstream>
+#include <optional>
+#include <span>
+#include <string_view>
+
+#include "base/error.hpp"
+#include "media/capture_worker.hpp"
+#include "media/display_selection.hpp"
+#include "media/encoder.hpp"
+#include "media/input_injector.hpp"
+#include "media/png.hpp"
+#include "platform/seat.hpp"
+
+namespace {
+
+using namespace zelto;
+using namespace std::chrono_literals;
+
+constexpr std::string_view usage =
+    "screen_probe list                     the displays with their ids\n"
+    "screen_probe save FILE.png [ID]       a picture of one display, or of all: dxgi-all\n"
+    "screen_probe record FILE.h264 SECONDS [ID]\n"
+    "                                      the live screen as a video\n"
+    "screen_probe type TEXT                types into the window that has the focus\n"
+    "screen_probe click ID X Y [BUTTON]    presses a button, at pixels of that display\n";
+
+void list(platform::Seat& seat) {
+  for (const media::DisplayInfo& display : media::list_capture_displays(seat, true)) {
+    fmt::print("{}  {}x{} at {},{}\n", media::display_selection_id(display), display.width, display.height,
+               display.left, display.top);
+  }
+}
+
+void save(const std::shared_ptr<platform::Seat>& seat, const char* file, std::string_view display) {
+  media::CaptureWorker worker = media::resolve_display_selection_for_host(seat, display);
+  const auto picture = worker.slot()->wait_for_captured_frame(0, 5s);
+  worker.stop_capture_worker();
+  if (!picture) throw EngineError(media::capture_error_text(picture.error()));
+  const Bytes png = media::png_of(*picture->frame);
+  std::ofstream out(file, std::ios::binary);
+  out.write(as_text(png).data(), static_cast<std::streamsize>(png.size()));
+  if (!out.flush()) throw EngineError("The file cannot be written");
+}
+
+/// Displays change their size; the video then goes on with a new encoder.
+void record(const std::shared_ptr<platform::Seat>& seat, const char* file, int seconds, std::string_view display) {
+  media::CaptureWorker worker = media::resolve_display_selection_for_host(seat, display);
+  std::ofstream out(file, std::ios::binary);
+  std::optional<media::H264Encoder> encoder;
+  media::SharedFrame frame;
+  std::uint64_t seen = 0;
+  std::uint64_t width = 0;
+  std::uint64_t height = 0;
+  std::size_t pictures = 0;
+  const Instant start = SteadyClock::now();
+  while (SteadyClock::now() < start + std::chrono::seconds(seconds)) {
+    const auto captured = worker.slot()->wait_for_captured_frame(seen, 100ms);
+    if (captured) {
+      seen = captured->sequence;
+      frame = captured->frame;
+    } else if (captured.error().kind != media::CaptureError::Kind::timed_out) {
+      throw EngineError(media::capture_error_text(captured.error()));
+    }
+    if (!frame) continue;
+    if (!encoder || frame->width != width || frame->height != height) {
+      width = frame->width;
+      height = frame->height;
+      auto opened = media::open_h264_encoder({width, height, 60, 8'000'000});
+      if (!opened) throw EngineError(std::string(media::encoder_error_text(opened.error())));
+      encoder.emplace(std::move(*opened));
+    }
+    const auto now = std::chrono::duration_cast<std::chrono::microseconds>(SteadyClock::now() - start);
+    const auto unit = encoder->encode_bgra_frame(frame, static_cast<std::uint64_t>(now.count()), false);
+    if (!unit) throw EngineError(std::string(media::encoder_error_text(unit.error())));
+    if (!*unit) continue;
+    out.write(as_text((*unit)->annexb).data(), static_cast<std::streamsize>((*unit)->annexb.size()));
+    ++pictures;
+  }
+  if (!out.flush()) throw EngineError("The file cannot be written");
+  fmt::print("{} pictures, last {}x{}\n", pictures, width, height);
+}
+
+std::unique_ptr<media::OsInputInjector> hands(std::shared_ptr<platform::Seat> seat, std::string_view display) {
+  const auto never = std::make_shared<std::atomic<bool>>(false);
+  return media::build_os_input_injector(std::move(seat), display, false, {never, [] { return true; }});
+}
+
+void inject(media::OsInputInjector& injector, const media::InputEvent& event) {
+  const auto done = injector.inject_permitted_input(event);
+  if (!done) throw EngineError(media::os_input_error_text(done.error()));
+}
+
+int number(std::string_view text) {
+  int value = 0;
+  const auto [end, error] = std::from_chars(text.data(), text.data() + text.size(), value);
+  if (error != std::errc() || end != text.data() + text.size() || value < 0) throw EngineError("A number is expected");
+  return value;
+}
+
+void click(const std::shared_ptr<platform::Seat>& seat, std::string_view display, int x, int y, int button) {
+  const media::DisplayInfo info = media::resolve_display_selection(*seat, display);
+  // Rounded up, since the host rounds down when it looks for the pixel.
+  const auto position = [](std::int64_t pixel, std::int64_t size) {
+    return static_cast<std::uint16_t>((std::min(pixel, size - 1) * 65535 + size - 2) / (size - 1));
+  };
+  const auto injector = hands(seat, display);
+  inject(*injector, media::PointerPosition{0, position(x, info.width), position(y, info.height)});
+  for (const bool down : {true, false})
+    inject(*injector, media::ClickEvent{static_cast<std::uint8_t>(button), 1, down});
+}
+
+bool run(std::span<char*> arguments) {
+  const auto seat = platform::this_seat();
+  const std::string_view command = arguments.empty() ? "" : arguments[0];
+  const std::size_t count = arguments.size();
+  if (command == "list" && count == 1) {
+    list(*seat);
+  } else if (command == "save" && (count == 2 || count == 3)) {
+    save(seat, arguments[1], count == 3 ? arguments[2] : "");
+  } else if (command == "record" && (count == 3 || count == 4)) {
+    record(seat, arguments[1], number(arguments[2]), count == 4 ? arguments[3] : "");
+  } else if (command == "type" && count == 2) {
+    inject(*hands(seat, ""), media::TextEvent{SecretText(arguments[1])});
+  } else if (command == "click" && (count == 4 || count == 5)) {
+    click(seat, arguments[1], number(arguments[2]), number(arguments[3]), count == 5 ? number(arguments[4]) : 1);
+  } else {
+    return false;
+  }
+  return true;
+}
+
+}  // namespace
+
+int main(int count, char** values) {
+  try {
+    if (run(std::span(values, static_cast<std::size_t>(count)).subspan(1))) return 0;
+    fmt::print(stderr, "{}", usage);
+  } catch (const zelto::EngineError& error) {
+    fmt::print(stderr, "{}\n", error.what());
+  }
+  return 1;
+}
