@@ -63,6 +63,11 @@ TEST(Text, trims_every_kind_of_white_space) {
   EXPECT_EQ(trim(" \n"), "");
 }
 
+TEST(Text, small_letters_exist_in_every_script) {
+  EXPECT_EQ(to_lower("\u00c4RGER \u0416 \u039f\u03a3 1"), "\u00e4rger \u0436 \u03bf\u03c3 1");
+  EXPECT_EQ(to_lower("\u03bf\u03c2"), to_lower("\u039f\u03a3"));
+}
+
 TEST(Encoding, refuses_what_is_not_exact) {
   EXPECT_EQ(from_hex("0aF"), std::nullopt);
   EXPECT_EQ(from_hex("0g"), std::nullopt);

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cstdint>
+#include <locale>
 
 namespace zelto {
 namespace {
@@ -84,6 +85,19 @@ std::string_view trim(std::string_view text) {
     text = text.substr(0, start);
   }
   return text;
+}
+
+std::string to_lower(std::string_view text) {
+  static const std::locale everybodys("C.UTF-8");
+  const auto& letters = std::use_facet<std::ctype<wchar_t>>(everybodys);
+  constexpr char32_t sigma = U'σ';
+  constexpr char32_t sigma_at_the_end = U'ς';
+  std::string lower;
+  while (!text.empty()) {
+    const auto letter = static_cast<char32_t>(letters.tolower(static_cast<wchar_t>(take_character(text))));
+    append_character(lower, letter == sigma_at_the_end ? sigma : letter);
+  }
+  return lower;
 }
 
 bool equal_ignoring_ascii_case(std::string_view a, std::string_view b) {

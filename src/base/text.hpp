@@ -69,6 +69,12 @@ constexpr bool is_ascii_digit(char c) {
 constexpr char to_ascii_lower(char c) {
   return c >= 'A' && c <= 'Z' ? static_cast<char>(c + 32) : c;
 }
+constexpr bool is_hex_digit(char c) {
+  return is_ascii_digit(c) || (to_ascii_lower(c) >= 'a' && to_ascii_lower(c) <= 'f');
+}
+
+/// In small letters, for finding one text in another whatever their case.
+std::string to_lower(std::string_view text);
 
 bool equal_ignoring_ascii_case(std::string_view a, std::string_view b);
 std::string to_ascii_lower(std::string_view text);

@@ -3,15 +3,12 @@
 
 #include "base/deployment.hpp"
 #include "base/error.hpp"
+#include "base/text.hpp"
 #include "commands/families.hpp"
 #include "session/meeting_room.hpp"
 
 namespace zelto::commands {
 namespace {
-
-bool is_hex_digit(char c) {
-  return (c >= '0' && c <= '9') || (c >= 'a' && c <= 'f') || (c >= 'A' && c <= 'F');
-}
 
 /// A room's code, for a host followed by "." and the host's key.
 bool names_meeting_room(std::string_view text) {
