@@ -35,7 +35,11 @@ export async function openOrigin({ deployment, state, controls, certificate }) {
     fault: (fault) => void faults.push({ times: 1, ...fault }),
 
     /// A token of the person with that e-mail address.
-    token: ({ email, ...options }) => newToken(state.accounts.find((account) => account.email === email), options),
+    token: ({ email, ...options }) =>
+      newToken(
+        state.accounts.find((account) => account.email === email),
+        options,
+      ),
 
     /// Adds rows to a table, or removes those that equal them in every member given.
     add: ({ table, rows }) => void state[table].push(...rows),
@@ -55,7 +59,7 @@ export async function openOrigin({ deployment, state, controls, certificate }) {
     }
     const part = parts.find(([prefix]) => request.path.startsWith(prefix));
     if (!part) throw new Refusal(404, { message: 'Not found' });
-    return part[1](state, request);
+    return part[1](state, request, deployment);
   }
 
   const server = createServer(certificate, async (message, response) => {

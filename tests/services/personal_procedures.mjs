@@ -16,5 +16,3 @@ export const reads = {
       .sort((a, b) => a.connection_id - b.connection_id);
   },
 };
-
-export const writes = {};

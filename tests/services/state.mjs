@@ -19,7 +19,9 @@ const segment = (value) => Buffer.from(JSON.stringify(value)).toString('base64ur
 /// A token that says who its holder is. Nobody checks its signature.
 export function newToken(account, { aal = account.aal, seconds = 3600 } = {}) {
   const exp = Math.floor(Date.now() / 1000) + seconds;
-  return [{ alg: 'none' }, { sub: account.id, role: 'authenticated', aal, exp }, 'nobody checks this'].map(segment).join('.');
+  return [{ alg: 'none' }, { sub: account.id, role: 'authenticated', aal, exp }, 'nobody checks this']
+    .map(segment)
+    .join('.');
 }
 
 /// The account that a token speaks for, with the level at which its holder signed in.

@@ -45,18 +45,24 @@ function valueAt(row, column) {
 function fits(value, condition) {
   const [, operator, operand] = condition.match(/^(\w+)\.(.*)$/s);
   switch (operator) {
-    case 'eq': return String(value) === operand;
-    case 'gt': return typeof value === 'number' ? value > Number(operand) : value > operand;
-    case 'is': return String(value) === operand;
-    case 'ilike': return pattern(operand).test(value);
-    default: throw new Refusal(400, { code: 'PGRST100', message: `unexpected "${condition}"` });
+    case 'eq':
+      return String(value) === operand;
+    case 'gt':
+      return typeof value === 'number' ? value > Number(operand) : value > operand;
+    case 'is':
+      return String(value) === operand;
+    case 'ilike':
+      return pattern(operand).test(value);
+    default:
+      throw new Refusal(400, { code: 'PGRST100', message: `unexpected "${condition}"` });
   }
 }
 
 /// "*" and "%" stand for any text, "_" for any character, and a backslash makes the next character an ordinary one.
 function pattern(text) {
   const source = text.replace(/\\(.)|([*%])|(_)|(.)/gs, (match, literal, any, one, plain) =>
-    any ? '.*' : one ? '.' : (literal ?? plain).replace(/[^\p{L}\p{N}\s]/gu, '\\$&'));
+    any ? '.*' : one ? '.' : (literal ?? plain).replace(/[.*+?^${}()|[\]\\/]/, '\\$&'),
+  );
   return new RegExp(`^${source}$`, 'isu');
 }
 
@@ -64,8 +70,10 @@ function pattern(text) {
 const split = (select) => select.match(/[^,(]+(\([^)]*\))?/g) ?? [];
 
 function pick(row, columns) {
-  return Object.fromEntries(columns.map((column) => {
-    const [, name, nested] = column.match(/^(\w+)(?:!inner)?(?:\((.*)\))?$/);
-    return [name, nested ? pick(row[name], split(nested)) : valueAt(row, name)];
-  }));
+  return Object.fromEntries(
+    columns.map((column) => {
+      const [, name, nested] = column.match(/^(\w+)(?:!inner)?(?:\((.*)\))?$/);
+      return [name, nested ? pick(row[name], split(nested)) : valueAt(row, name)];
+    }),
+  );
 }

@@ -1,0 +1,76 @@
+// How computers become known: as a personal device, as one of a company, or for a single session of help.
+
+import { randomInt, verify } from 'node:crypto';
+import { publicKeyObject } from './keys.mjs';
+import { companyOf, personalAccountOf, requireStaff } from './people.mjs';
+import { Refusal } from './refusal.mjs';
+import { find, insert, now } from './rows.mjs';
+
+/// Ties a device to a key. Its number stays, its generation counts on.
+export function enroll(state, device, key) {
+  if (!/^\\x[0-9a-f]{64}$/.test(key)) throw new Refusal(400, { code: '22023', message: 'Invalid device key' });
+  const before = state.remote_device_enrollments.find((row) => row.device_id === device.id);
+  const row = before ?? { device_id: device.id, connection_id: randomInt(400_000_000, 1_000_000_000), generation: 0 };
+  if (!before) state.remote_device_enrollments.push(row);
+  return Object.assign(row, { generation: row.generation + 1, public_key: key, revoked_at: null, enrolled_at: now() });
+}
+
+export const writes = {
+  remote_register_personal_device: (state, account, { device_name, device_os, key_material }) => {
+    const { profile_id } = find(state.personal_accounts, { auth_user_id: account.id });
+    const device = insert(state.devices, { name: device_name, os: device_os, profile_id });
+    return enroll(state, device, key_material).connection_id;
+  },
+
+  remote_enroll_device: (state, account, { target, key_material }) => {
+    requireStaff(state, account);
+    return [enroll(state, find(state.devices, { id: target }), key_material)];
+  },
+
+  remote_add_device: (state, account, { target_client, device_name, device_os }) => {
+    requireStaff(state, account);
+    const { id } = find(state.organizations, { id: target_client });
+    return insert(state.devices, { name: device_name, os: device_os, organization_id: id }).id;
+  },
+
+  remote_saas_add_this_device: (state, account, { tenant, device_name, device_os, key_material, in_group }) => {
+    const { organization_id } = companyOf(state, account, tenant);
+    const device = insert(state.devices, { name: device_name, os: device_os, organization_id, group_id: in_group });
+    const { connection_id, generation } = enroll(state, device, key_material);
+    const profile = state.users.find((user) => user.auth_user_id === account.id).id;
+    return [{ device_id: device.id, connection_id, generation, profile, tenant_org: organization_id }];
+  },
+
+  remote_quick_phone_claim: (state, account, { connection }) => {
+    const phone = state.remote_device_enrollments.find((row) => row.connection_id === connection);
+    const device = state.devices.find(({ id }) => id === phone?.device_id);
+    if (!device || device.organization_id || device.profile_id) return false;
+    device.profile_id = personalAccountOf(state, account)?.profile_id;
+    return Boolean(device.profile_id);
+  },
+};
+
+/// Computers speak for themselves here, so that the key that everybody has is enough.
+export const open = {
+  remote_quick_phone_register: (state, account, { device_name, key_material }) => {
+    const device = insert(state.devices, { name: device_name, os: 'windows' });
+    return [{ connection_id: enroll(state, device, key_material).connection_id }];
+  },
+
+  remote_device_self_remove: (
+    state,
+    account,
+    { device, connection, key_generation, issued_at, signature },
+    deployment,
+  ) => {
+    const row = state.remote_device_enrollments.find((other) => other.device_id === device);
+    if (row?.connection_id !== connection || row.generation !== key_generation || row.revoked_at) return false;
+    const text = [deployment.labels.self_removal, device, connection, key_generation, issued_at].join('\n');
+    const key = publicKeyObject(Buffer.from(row.public_key.slice(2), 'hex'));
+    if (!verify(null, Buffer.from(text), key, Buffer.from(signature.slice(2), 'hex'))) {
+      throw new Refusal(403, { code: '42501', message: 'The signature does not fit the device' });
+    }
+    row.revoked_at = now();
+    return true;
+  },
+};
