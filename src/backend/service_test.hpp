@@ -9,7 +9,7 @@
 
 namespace zelto::backend {
 
-/// Tests against the local services, with a client that is less patient than the real one.
+/// Tests against the local services.
 class ServiceTest : public testing::Test {
 protected:
   static BackendClient new_client() {
@@ -22,20 +22,16 @@ protected:
     return runtime_.spawn(std::move(body)).wait().value();
   }
 
-  /// Spoils the next answer to that path.
+  /// Spoils the next answer to that path. Nobody waits long for one that will not come.
   void spoil(std::string_view path, std::string_view fault) {
-    json::Value arguments = json::read<json::Value>(fault);
-    arguments.object()->emplace("path", path);
-    services_.control("fault", arguments);
+    services_.spoil(path, fault);
+    const bool comes = fault.find("silent") == std::string_view::npos;
+    client_.http = net::HttpClient({.time_limit = std::chrono::seconds(comes ? 10 : 1)});
   }
 
   test::LocalServices services_;
   async::Runtime runtime_{{"test"}};
-  BackendClient client_ = [] {
-    BackendClient client = new_client();
-    client.http = net::HttpClient({.time_limit = std::chrono::milliseconds(500)});
-    return client;
-  }();
+  BackendClient client_ = new_client();
 };
 
 /// In one word, for tables of cases.

@@ -32,11 +32,6 @@ async::Awaitable<HttpResult<SecretText>> ask(HttpClient client, HttpRequest requ
 
 class Http : public testing::Test {
 protected:
-  /// The next answer gets this fault.
-  void spoil(std::string_view members) {
-    services_.control("fault", json::read<json::Value>("{\"path\":\"/x\"," + std::string(members) + "}"));
-  }
-
   int count(std::string_view what) { return json::from_value<int>(services_.control(what)); }
 
   std::string ask_for(std::string_view address, const HttpClient& client) {
@@ -68,23 +63,25 @@ TEST_F(Http, requests_go_out_as_they_are_written) {
 }
 
 TEST_F(Http, each_fault_has_its_kind) {
-  const HttpClient client({.time_limit = 400ms});
+  const HttpClient client({.time_limit = 10s});
+  const HttpClient impatient({.time_limit = 400ms});
   const std::pair<const char*, const char*> answers[] = {
-      {R"("body":"ok")", "ok"},
-      {R"("body":"ok","status":302)", "ok"},
-      {R"("body":"","unannounced":true)", ""},
-      {R"("body":"ok","size":1000)", "ok"},
-      {R"("body":"ok","size":1001)", "too large"},
-      {R"("body":"ok","size":1000,"unannounced":true)", "ok"},
-      {R"("body":"ok","size":1001,"unannounced":true)", "too large"},
-      {R"("body":"ok","deliver":1,"cut":true)", "cut"},
-      {R"("body":"ok","deliver":1,"cut":true,"unannounced":true)", "cut"},
-      {R"("body":"ok","deliver":1)", "timed out"},
-      {R"("silent":true)", "timed out"},
+      {R"({"body":"ok"})", "ok"},
+      {R"({"body":"ok","status":302})", "ok"},
+      {R"({"body":"","unannounced":true})", ""},
+      {R"({"body":"ok","size":1000})", "ok"},
+      {R"({"body":"ok","size":1001})", "too large"},
+      {R"({"body":"ok","size":1000,"unannounced":true})", "ok"},
+      {R"({"body":"ok","size":1001,"unannounced":true})", "too large"},
+      {R"({"body":"ok","deliver":1,"cut":true})", "cut"},
+      {R"({"body":"ok","deliver":1,"cut":true,"unannounced":true})", "cut"},
+      {R"({"body":"ok","deliver":1})", "timed out"},
+      {R"({"silent":true})", "timed out"},
   };
   for (const auto& [fault, expected] : answers) {
-    spoil(fault);
-    EXPECT_EQ(ask_for(address, client).substr(0, std::string_view(expected).size()), expected) << fault;
+    services_.spoil("/x", fault);
+    const std::string told = ask_for(address, expected == std::string_view("timed out") ? impatient : client);
+    EXPECT_EQ(told.substr(0, std::string_view(expected).size()), expected) << fault;
   }
   const std::pair<const char*, const char*> addresses[] = {
       {"http://localhost:9443/x", "unsendable"},
@@ -97,7 +94,7 @@ TEST_F(Http, each_fault_has_its_kind) {
 
 TEST_F(Http, the_status_is_known_before_the_body_and_pieces_before_the_end) {
   const HttpClient client({.time_limit = 400ms});
-  spoil(R"("status":503,"body":"first and last","deliver":5)");
+  services_.spoil("/x", R"({"status":503,"body":"first and last","deliver":5})");
   const auto read = [](HttpClient client) -> async::Awaitable<std::string> {
     auto answer = (co_await client.send({.url = *Url::parse(address)})).value();
     const std::string status = fmt::format("{} {} ", answer.status(), answer.length().value());
@@ -108,7 +105,7 @@ TEST_F(Http, the_status_is_known_before_the_body_and_pieces_before_the_end) {
 }
 
 TEST_F(Http, dropping_the_task_ends_the_request) {
-  spoil(R"("silent":true)");
+  services_.spoil("/x", R"({"silent":true})");
   const HttpClient client({.time_limit = 1h});
   auto task = runtime_.spawn(ask(client, {.url = *Url::parse(address)}));
   while (services_.requests().empty()) std::this_thread::sleep_for(1ms);
@@ -123,7 +120,7 @@ TEST_F(Http, a_kept_connection_serves_the_next_request_but_no_request_goes_out_t
   const int connections = count("connections");
   ask_for(address, client);
   EXPECT_EQ(count("connections"), connections);
-  spoil(R"("silent":true,"cut":true)");
+  services_.spoil("/x", R"({"silent":true,"cut":true})");
   EXPECT_EQ(ask_for(address, client), "cut");
   EXPECT_EQ(services_.requests().size(), 3);
 }

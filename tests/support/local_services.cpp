@@ -84,6 +84,12 @@ json::Value LocalServices::control(std::string_view name, const json::Value& arg
   return json::read<json::Value>(runtime_.spawn(ask(client_, std::move(request))).wait().value().view());
 }
 
+void LocalServices::spoil(std::string_view path, std::string_view fault) {
+  auto arguments = json::read<json::Value>(fault);
+  arguments.object()->emplace("path", path);
+  control("fault", arguments);
+}
+
 SecretText LocalServices::token_of(std::string_view email) {
   return SecretText(*control("token", json::object({{"email", email}})).text());
 }

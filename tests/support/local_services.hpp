@@ -22,6 +22,9 @@ public:
   /// One of the commands that the services keep for tests, by its name.
   json::Value control(std::string_view name, const json::Value& arguments = json::object({}));
 
+  /// Spoils the next answer to that path by a fault such as `{"status":503}`; tests/services/origin.mjs knows them all.
+  void spoil(std::string_view path, std::string_view fault);
+
   /// An access token of the person with that address, who has to be in tests/services/seed.json.
   SecretText token_of(std::string_view email);
 
