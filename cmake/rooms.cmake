@@ -1,13 +1,18 @@
 include(GoogleTest)
 
-# Precompiled headers are made once and reused by every room and every test program.
+# Precompiled headers are made once and reused by every room and every test program. Only `base` never waits.
 file(WRITE "${CMAKE_BINARY_DIR}/pch/empty.cpp" "")
-add_library(zelto_pch OBJECT "${CMAKE_BINARY_DIR}/pch/empty.cpp")
-target_precompile_headers(zelto_pch PRIVATE "${CMAKE_SOURCE_DIR}/cmake/precompiled.hpp")
-target_link_libraries(zelto_pch PRIVATE fmt::fmt)
-add_library(zelto_test_pch OBJECT "${CMAKE_BINARY_DIR}/pch/empty.cpp")
-target_precompile_headers(zelto_test_pch PRIVATE "${CMAKE_SOURCE_DIR}/cmake/precompiled.hpp" <gmock/gmock.h> <gtest/gtest.h>)
-target_link_libraries(zelto_test_pch PRIVATE fmt::fmt GTest::gmock GTest::gtest)
+function(zelto_precompile name)
+  add_library(${name} OBJECT "${CMAKE_BINARY_DIR}/pch/empty.cpp")
+  target_precompile_headers(${name} PRIVATE ${ARGN})
+  target_link_libraries(${name} PRIVATE fmt::fmt GTest::gmock GTest::gtest)
+endfunction()
+set(headers "${CMAKE_SOURCE_DIR}/cmake/precompiled.hpp")
+set(waiting_headers "${CMAKE_SOURCE_DIR}/cmake/precompiled_waiting.hpp")
+zelto_precompile(zelto_pch ${headers})
+zelto_precompile(zelto_test_pch ${headers} <gmock/gmock.h> <gtest/gtest.h>)
+zelto_precompile(zelto_waiting_pch ${waiting_headers})
+zelto_precompile(zelto_waiting_test_pch ${waiting_headers} <gmock/gmock.h> <gtest/gtest.h>)
 
 # zelto_room(<name> [USES room...] [LIBRARIES target...] [TEST_LIBRARIES target...])
 #
@@ -22,16 +27,21 @@ function(zelto_room name)
   list(FILTER tests INCLUDE REGEX "_test\\.cpp$")
   list(FILTER fuzzers INCLUDE REGEX "_fuzz\\.cpp$")
 
+  set(kind waiting_)
+  if(name STREQUAL base)
+    set(kind "")
+  endif()
+
   add_library(zelto_${name} STATIC ${sources})
   target_include_directories(zelto_${name} PUBLIC "${CMAKE_SOURCE_DIR}/src")
   list(TRANSFORM room_USES PREPEND zelto_)
   target_link_libraries(zelto_${name} PUBLIC ${room_USES} ${room_LIBRARIES} fmt::fmt Threads::Threads)
-  target_precompile_headers(zelto_${name} REUSE_FROM zelto_pch)
+  target_precompile_headers(zelto_${name} REUSE_FROM zelto_${kind}pch)
 
   if(tests AND BUILD_TESTING)
     add_executable(zelto_${name}_test ${tests})
     target_link_libraries(zelto_${name}_test PRIVATE zelto_${name} ${room_TEST_LIBRARIES} GTest::gmock GTest::gtest_main)
-    target_precompile_headers(zelto_${name}_test REUSE_FROM zelto_test_pch)
+    target_precompile_headers(zelto_${name}_test REUSE_FROM zelto_${kind}test_pch)
     gtest_discover_tests(zelto_${name}_test TEST_PREFIX "${name}." DISCOVERY_MODE PRE_TEST
                          PROPERTIES TIMEOUT 120 LABELS ${name})
   endif()
