@@ -1,0 +1,59 @@
+#pragma once
+
+#include <cstdint>
+#include <map>
+#include <optional>
+#include <random>
+
+#include "base/bytes.hpp"
+#include "base/clock.hpp"
+
+namespace zelto::rtc {
+
+/// How badly a link treats its datagrams. Shares are parts of one.
+struct LinkFaults {
+  double dropped = 0;
+  double doubled = 0;
+  Duration delay = {};
+  Duration jitter = {};  // further delay, different for each datagram, so that they overtake each other
+};
+
+/// One direction of a network for tests: carries datagrams late, twice, out of order or not at all.
+class LossyLink {
+public:
+  LossyLink(const LinkFaults& faults, std::uint32_t seed) : faults_(faults), random_(seed) {}
+
+  void send(Instant now, BytesView datagram) {
+    ++sent_;
+    if (is_cut || chance(faults_.dropped) || sent_ == dropped_number) return;
+    for (int copies = chance(faults_.doubled) ? 2 : 1; copies > 0; --copies) {
+      const double late = std::uniform_real_distribution<double>(0, 1)(random_);
+      const auto jitter = std::chrono::duration_cast<Duration>(late * faults_.jitter);
+      under_way_.emplace(now + faults_.delay + jitter, Bytes(datagram.begin(), datagram.end()));
+    }
+  }
+
+  std::optional<Bytes> receive(Instant now) {
+    if (under_way_.empty() || under_way_.begin()->first > now) return std::nullopt;
+    return std::move(under_way_.extract(under_way_.begin()).mapped());
+  }
+
+  std::optional<Instant> next_arrival() const {
+    return under_way_.empty() ? std::nullopt : std::optional(under_way_.begin()->first);
+  }
+
+  std::size_t sent() const { return sent_; }
+
+  bool is_cut = false;
+  std::size_t dropped_number = 0;  // loses exactly this datagram, counted from one
+
+private:
+  bool chance(double share) { return std::bernoulli_distribution(share)(random_); }
+
+  LinkFaults faults_;
+  std::mt19937 random_;
+  std::multimap<Instant, Bytes> under_way_;
+  std::size_t sent_ = 0;
+};
+
+}  // namespace zelto::rtc
