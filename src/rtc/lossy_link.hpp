@@ -1,5 +1,6 @@
 #pragma once
 
+#include <algorithm>
 #include <cstdint>
 #include <map>
 #include <optional>
@@ -16,6 +17,8 @@ struct LinkFaults {
   double doubled = 0;
   Duration delay = {};
   Duration jitter = {};  // further delay, different for each datagram, so that they overtake each other
+  double speed = 0;      // bytes a second; zero knows no limit
+  Duration queue = {};   // the longest that a datagram waits for the line; later ones are lost
 };
 
 /// One direction of a network for tests: carries datagrams late, twice, out of order or not at all.
@@ -26,10 +29,17 @@ public:
   void send(Instant now, BytesView datagram) {
     ++sent_;
     if (is_cut || chance(faults_.dropped) || sent_ == dropped_number) return;
+    Instant departure = now;
+    if (faults_.speed > 0) {
+      if (line_free_ > now + faults_.queue) return;
+      const std::chrono::duration<double> time(static_cast<double>(datagram.size()) / faults_.speed);
+      line_free_ = std::max(line_free_, now) + std::chrono::duration_cast<Duration>(time);
+      departure = line_free_;
+    }
     for (int copies = chance(faults_.doubled) ? 2 : 1; copies > 0; --copies) {
       const double late = std::uniform_real_distribution<double>(0, 1)(random_);
       const auto jitter = std::chrono::duration_cast<Duration>(late * faults_.jitter);
-      under_way_.emplace(now + faults_.delay + jitter, Bytes(datagram.begin(), datagram.end()));
+      under_way_.emplace(departure + faults_.delay + jitter, Bytes(datagram.begin(), datagram.end()));
     }
   }
 
@@ -54,6 +64,7 @@ private:
   std::mt19937 random_;
   std::multimap<Instant, Bytes> under_way_;
   std::size_t sent_ = 0;
+  Instant line_free_;
 };
 
 }  // namespace zelto::rtc

@@ -10,6 +10,15 @@
 #include <stdexcept>
 
 namespace zelto::rtc {
+namespace {
+
+/// OpenSSL judges a result by the thread's list of errors, where others may have left some. Clearing it costs more than
+/// looking.
+void forget_errors() {
+  if (ERR_peek_error() != 0) ERR_clear_error();
+}
+
+}  // namespace
 
 /// What OpenSSL calls back: for datagrams, for the peer's certificate and for the pace of retransmission.
 struct DtlsTransport::Callbacks {
@@ -66,6 +75,7 @@ struct DtlsTransport::Callbacks {
       SSL_CTX* made = SSL_CTX_new(DTLS_method());
       if (made == nullptr || SSL_CTX_set_min_proto_version(made, DTLS1_2_VERSION) != 1 ||
           SSL_CTX_set_cipher_list(made, "ECDHE+AESGCM:ECDHE+CHACHA20") != 1 ||
+          SSL_CTX_set1_groups_list(made, "X25519:P-256:P-384") != 1 ||
           SSL_CTX_set_tlsext_use_srtp(made, "SRTP_AES128_CM_SHA1_80") != 0) {
         throw std::runtime_error("cannot set up DTLS");
       }
@@ -116,7 +126,7 @@ void DtlsTransport::on_datagram(Instant now, BytesView datagram) {
 
 void DtlsTransport::on_deadline(Instant now) {
   if (!deadline_ || now < *deadline_) return;
-  ERR_clear_error();
+  forget_errors();
   const int result = static_cast<int>(DTLSv1_handle_timeout(ssl_.get()));
   if (result < 0) fail(result);
   set_deadline(now);
@@ -124,7 +134,7 @@ void DtlsTransport::on_deadline(Instant now) {
 
 void DtlsTransport::send(BytesView data) {
   if (state_ != State::connected || data.empty()) return;
-  ERR_clear_error();
+  forget_errors();
   const int result = SSL_write(ssl_.get(), data.data(), static_cast<int>(data.size()));
   if (result <= 0) fail(result);
 }
@@ -179,7 +189,7 @@ std::optional<SrtpKeys> DtlsTransport::srtp_keys() const {
 }
 
 void DtlsTransport::shake_hands() {
-  ERR_clear_error();
+  forget_errors();
   const int result = SSL_do_handshake(ssl_.get());
   if (result != 1) return fail(result);
   state_ = State::connected;
@@ -189,7 +199,7 @@ void DtlsTransport::shake_hands() {
 void DtlsTransport::read_records() {
   std::array<std::uint8_t, SSL3_RT_MAX_PLAIN_LENGTH> data;
   while (state_ == State::connected) {
-    ERR_clear_error();
+    forget_errors();
     const int size = SSL_read(ssl_.get(), data.data(), static_cast<int>(data.size()));
     if (size <= 0) return fail(size);
     received_.push(BytesView(data).first(static_cast<std::size_t>(size)));

@@ -4,9 +4,9 @@
 #include <openssl/ssl.h>
 
 #include <algorithm>
-#include <thread>
 
 #include "rtc/lossy_link.hpp"
+#include "rtc/test_clock.hpp"
 
 namespace zelto::rtc {
 namespace {
@@ -30,7 +30,7 @@ struct Side {
   std::size_t longest_datagram = 0;
 };
 
-/// Two transports over a link. Retransmission runs on OpenSSL's own clock, so time is real here.
+/// Two transports over a link.
 struct Pair {
   explicit Pair(const LinkFaults& faults = {}, std::uint32_t seed = 1, std::optional<Digest> expected_of_passive = {})
       : active(active_certificate, DtlsRole::active, expected_of_passive.value_or(passive_certificate.fingerprint()),
@@ -38,7 +38,7 @@ struct Pair {
         passive(passive_certificate, DtlsRole::passive, active_certificate.fingerprint(), faults, seed + 1) {}
 
   void carry(Side& from, Side& to) {
-    const Instant now = SteadyClock::now();
+    const Instant now = clock.now();
     from.dtls.on_deadline(now);
     while (const auto datagram = from.dtls.take_datagram()) {
       from.longest_datagram = std::max(from.longest_datagram, datagram->size());
@@ -53,21 +53,22 @@ struct Pair {
 
   template <class Condition>
   bool run_until(Condition condition) {
-    const Instant end = SteadyClock::now() + 20s;
+    const Instant end = clock.now() + 20s;
     while (!condition()) {
-      if (SteadyClock::now() > end) return false;
+      if (clock.now() > end) return false;
       carry(active, passive);
       carry(passive, active);
-      std::this_thread::sleep_for(200us);
+      clock.move_to(clock.now() + 1ms);
     }
     return true;
   }
 
   bool connect() {
-    active.dtls.start(SteadyClock::now());
+    active.dtls.start(clock.now());
     return run_until([&] { return active.dtls.is_connected() && passive.dtls.is_connected(); });
   }
 
+  TestClock clock;
   const Certificate active_certificate = Certificate::generate();
   const Certificate passive_certificate = Certificate::generate();
   Side active;
@@ -122,7 +123,7 @@ TEST(DtlsTransport, SurvivesTheLossOfAnyHandshakeDatagram) {
 }
 
 TEST(DtlsTransport, ConnectsOverABadLink) {
-  for (std::uint32_t seed = 1; seed <= 3; ++seed) {
+  for (std::uint32_t seed = 1; seed <= 100; ++seed) {
     SCOPED_TRACE(seed);
     Pair pair({.dropped = 0.15, .doubled = 0.2, .delay = 2ms, .jitter = 5ms}, seed);
     EXPECT_TRUE(pair.connect());
@@ -139,7 +140,7 @@ TEST(DtlsTransport, DropsReplayedAndForgedRecords) {
   const Bytes datagram(view->begin(), view->end());
   Bytes forged = datagram;
   forged.back() ^= 1;
-  const Instant now = SteadyClock::now();
+  const Instant now = pair.clock.now();
   for (const Bytes& sent : {forged, datagram, datagram, Bytes(5, 23), Bytes{}}) {
     pair.passive.dtls.on_datagram(now, sent);
     while (const auto data = pair.passive.dtls.take_data()) pair.passive.data.emplace_back(as_text(*data));
@@ -150,7 +151,7 @@ TEST(DtlsTransport, DropsReplayedAndForgedRecords) {
 
 TEST(DtlsTransport, RefusesACertificateThatWasNotAnnounced) {
   Pair pair({}, 1, Certificate::generate().fingerprint());
-  pair.active.dtls.start(SteadyClock::now());
+  pair.active.dtls.start(pair.clock.now());
   EXPECT_TRUE(
       pair.run_until([&] { return pair.active.has_seen<DtlsFailed>() && pair.passive.has_seen<DtlsFailed>(); }));
   EXPECT_FALSE(pair.active.has_seen<DtlsConnected>() || pair.passive.has_seen<DtlsConnected>());
