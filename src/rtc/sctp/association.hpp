@@ -1,0 +1,137 @@
+#pragma once
+
+#include <deque>
+#include <functional>
+#include <memory>
+#include <optional>
+#include <variant>
+#include <vector>
+
+#include "base/clock.hpp"
+#include "rtc/dtls/transport.hpp"
+#include "rtc/packet_queue.hpp"
+#include "rtc/sctp/data_channel.hpp"
+#include "rtc/sctp/flight_limit.hpp"
+#include "rtc/sctp/library.hpp"
+
+struct socket;
+
+namespace zelto::rtc {
+
+class Doorbell;
+
+struct SctpConnected {};
+/// The peer ended the association, and all channels with it.
+struct SctpClosed {};
+/// A channel that the peer opened; a program that drops it closes it.
+struct ChannelArrived {
+  DataChannel channel;
+};
+using SctpEvent = std::variant<SctpConnected, SctpClosed, ChannelArrived>;
+
+/// The data channels of one connection: an SCTP association over whatever carries packets safely, which is DTLS.
+/// Its functions belong to the reactor thread; the channels that it gives out are for every thread.
+class SctpAssociation final : SctpLibrary::User {
+public:
+  /// No packet is longer.
+  static constexpr std::size_t longest_packet = 1160;
+  static_assert(longest_packet <= DtlsTransport::longest_data);
+
+  /// `call` comes from any thread, but not after this object's end, when a channel has something to send or was read
+  /// after a pause. It must only pass the word on: the reactor then calls `on_deadline` and takes packets and events.
+  explicit SctpAssociation(std::function<void()> call);
+  ~SctpAssociation();
+  SctpAssociation(const SctpAssociation&) = delete;
+  SctpAssociation& operator=(const SctpAssociation&) = delete;
+
+  /// Begins once DTLS is connected. The roles share out the stream numbers.
+  void start(Instant now, DtlsRole role, std::uint16_t own_port = 5000, std::uint16_t peer_port = 5000);
+  void on_packet(Instant now, BytesView packet);
+  void on_deadline(Instant now);
+  std::optional<Instant> deadline() const { return deadline_; }
+
+  /// The next packet for the peer. It holds until the next call of another function.
+  std::optional<BytesView> take_packet();
+  std::optional<SctpEvent> take_event();
+
+  /// Opens a channel, at once or as soon as the association stands. Without a free stream it fails right away.
+  DataChannel create_channel(ChannelSettings settings);
+
+  /// Ends the association and its channels. The peer sees it as soon as it gets the last packet.
+  void close(Instant now);
+  /// The same when the path is lost: the channels end as failed.
+  void fail(Instant now);
+
+private:
+  enum class Phase { idle, connecting, connected, over };
+
+  /// A channel's place in the association.
+  struct Stream {
+    std::shared_ptr<Channel> channel;
+    std::optional<std::uint16_t> number;  // given once the association stands
+    bool is_open = false;
+    bool owes_acknowledgement = false;
+    bool may_overtake = false;  // not before the peer knows of the channel
+    bool wants_reset = false;
+    bool is_reset = false;
+    bool is_reset_by_peer = false;
+    std::uint64_t turn = 0;
+  };
+
+  struct Outgoing {
+    std::uint16_t stream;
+    bool is_unordered;
+    std::uint32_t kind;
+    Bytes bytes;
+  };
+
+  class Turn;
+
+  void on_output(BytesView packet, bool is_own_turn) override;
+  void queue(BytesView packet);
+  void open_socket(std::uint16_t own_port, std::uint16_t peer_port);
+  void close_socket();
+
+  void read();
+  void handle_message(std::uint16_t number, std::uint32_t kind, BytesView bytes);
+  void handle_announcement(std::uint16_t number, BytesView message);
+  void handle_notification(BytesView notification);
+  void handle_reset(BytesView notification);
+
+  std::optional<Outgoing> next_message();
+  std::optional<Outgoing> next_notice(Stream& stream);
+  bool transmit(const Outgoing& message);
+  void reset(Stream& stream);
+
+  Stream* find(std::uint16_t number);
+  bool assign_number(Stream& stream);
+  void forget_closed();
+  void expect_timers();
+  void end(bool failed);
+
+  std::shared_ptr<Doorbell> doorbell_;
+  Phase phase_ = Phase::idle;
+  DtlsRole role_ = DtlsRole::active;
+  struct socket* socket_ = nullptr;
+  void* address_ = nullptr;
+  Instant now_;  // of the latest input
+  std::optional<Instant> deadline_;
+  Instant last_traffic_;
+
+  PacketQueue packets_;
+  PacketQueue strays_;  // sent while another association had its turn; touched within turns only
+  std::deque<SctpEvent> events_;
+
+  std::vector<Stream> streams_;
+  std::uint16_t stream_limit_ = 0;
+  std::uint64_t turn_ = 0;
+  std::optional<Outgoing> held_;  // the library's buffer was full
+  std::size_t unsent_ = 0;        // bytes that the library has not put into packets yet
+  FlightLimit flight_;
+
+  Bytes buffer_;
+  std::shared_ptr<Channel> lagging_;  // the reader that everything waits for
+  bool is_oversized_ = false;         // the message that is being read
+};
+
+}  // namespace zelto::rtc

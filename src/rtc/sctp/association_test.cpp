@@ -1,0 +1,319 @@
+#include "rtc/sctp/association.hpp"
+
+#include <gmock/gmock.h>
+
+#include <algorithm>
+#include <thread>
+
+#include "async/runtime.hpp"
+#include "async/within.hpp"
+#include "rtc/lossy_link.hpp"
+#include "rtc/test_clock.hpp"
+
+namespace zelto::rtc {
+namespace {
+
+using namespace std::chrono_literals;
+using testing::ElementsAre;
+using testing::IsEmpty;
+
+struct End {
+  explicit End(const LinkFaults& faults, std::uint32_t seed) : to_peer(faults, seed) {}
+
+  template <class Event>
+  std::size_t count() const {
+    return std::ranges::count_if(events, [](const auto& event) { return std::holds_alternative<Event>(event); });
+  }
+
+  SctpAssociation association{[] {}};
+  LossyLink to_peer;
+  std::vector<SctpEvent> events;
+  std::vector<DataChannel> arrived;
+  std::size_t longest_packet = 0;
+};
+
+/// Two associations over a link.
+struct SctpTest : testing::Test {
+  void make(const LinkFaults& faults = {}, std::uint32_t seed = 1) {
+    active.emplace(faults, seed);
+    passive.emplace(faults, seed + 1);
+  }
+
+  void connect() {
+    active->association.start(clock.now(), DtlsRole::active);
+    passive->association.start(clock.now(), DtlsRole::passive);
+    ASSERT_TRUE(run_until([&] { return active->count<SctpConnected>() == 1 && passive->count<SctpConnected>() == 1; }));
+  }
+
+  void pump(End& from, End& to) {
+    const Instant now = clock.now();
+    while (const auto packet = from.association.take_packet()) {
+      from.longest_packet = std::max(from.longest_packet, packet->size());
+      from.to_peer.send(now, *packet);
+    }
+    while (const auto packet = from.to_peer.receive(now)) to.association.on_packet(now, *packet);
+    for (End* end : {&from, &to}) {
+      while (auto event = end->association.take_event()) {
+        if (auto* arrival = std::get_if<ChannelArrived>(&*event)) end->arrived.push_back(arrival->channel);
+        end->events.push_back(std::move(*event));
+      }
+    }
+  }
+
+  /// Lets the two talk until the condition holds or the time is over.
+  template <class Condition>
+  bool run_until(Condition condition, Duration limit = 60s) {
+    const Instant end = clock.now() + limit;
+    while (true) {
+      const Instant now = clock.now();
+      for (int settled = 0; settled < 2; ++settled) {
+        pump(*active, *passive);
+        pump(*passive, *active);
+        active->association.on_deadline(now);
+        passive->association.on_deadline(now);
+      }
+      if (condition()) return true;
+      if (now >= end) return false;
+      Instant next = now + 10ms;
+      for (const End* side : {&*active, &*passive}) {
+        if (const auto arrival = side->to_peer.next_arrival()) next = std::min(next, *arrival);
+      }
+      clock.move_to(std::max(next, now + 1us));
+    }
+  }
+
+  void run_for(Duration time) {
+    run_until([] { return false; }, time);
+  }
+
+  /// Opens a channel at the active side and gives both ends.
+  std::pair<DataChannel, DataChannel> open(ChannelSettings settings) {
+    DataChannel here = active->association.create_channel(std::move(settings));
+    const std::size_t before = passive->arrived.size();
+    EXPECT_TRUE(run_until([&] { return passive->arrived.size() > before; }));
+    return {here, passive->arrived.at(before)};
+  }
+
+  static bool put(const DataChannel& channel, std::string_view message, bool is_text = false) {
+    auto room = channel.room(message.size()).try_take();
+    const BytesView bytes = as_bytes(message);
+    return room && std::move(*room).send({bytes.begin(), bytes.end()}, is_text);
+  }
+
+  /// Everything that waits in a channel, one word for each event.
+  static std::vector<std::string> read_all(DataChannel channel) {
+    std::vector<std::string> seen;
+    while (auto event = channel.try_take()) {
+      if (!*event) {
+        seen.emplace_back("end");
+        break;
+      }
+      if (std::holds_alternative<ChannelOpened>(**event)) seen.emplace_back("opened");
+      if (const auto* message = std::get_if<ChannelMessage>(&**event)) {
+        seen.push_back((message->is_text ? "text:" : "binary:") + std::string(as_text(message->bytes)));
+      }
+      if (const auto* closed = std::get_if<ChannelClosed>(&**event))
+        seen.emplace_back(closed->failed ? "failed" : "closed");
+    }
+    return seen;
+  }
+
+  TestClock clock;
+  std::optional<End> active;
+  std::optional<End> passive;
+};
+
+TEST_F(SctpTest, OpensChannelsFromBothSidesAndKeepsEventsInOrder) {
+  make();
+  DataChannel early = active->association.create_channel({.label = "early"});
+  EXPECT_TRUE(put(early, "before the connection"));
+  connect();
+  const DataChannel back = passive->association.create_channel({.label = "back", .protocol = "p"});
+  ASSERT_TRUE(run_until([&] { return active->arrived.size() == 1 && passive->arrived.size() == 1; }));
+  EXPECT_EQ(passive->arrived[0].settings().label, "early");
+  EXPECT_EQ(active->arrived[0].settings().label, "back");
+  EXPECT_EQ(active->arrived[0].settings().protocol, "p");
+
+  put(early, "");
+  put(early, "", true);
+  put(early, "word", true);
+  put(active->arrived[0], "answer");
+  run_for(100ms);
+  EXPECT_THAT(read_all(passive->arrived[0]),
+              ElementsAre("opened", "binary:before the connection", "binary:", "text:", "text:word"));
+  EXPECT_THAT(read_all(back), ElementsAre("opened", "binary:answer"));
+  EXPECT_THAT(read_all(early), ElementsAre("opened"));
+}
+
+TEST_F(SctpTest, TellsTheSettingsOfAnAnnouncedChannel) {
+  make();
+  connect();
+  for (const ChannelSettings& wanted :
+       {ChannelSettings{.label = "plain"}, ChannelSettings{.label = "u", .ordered = false, .max_retransmits = 0},
+        ChannelSettings{.label = "é", .max_packet_lifetime = 70'000, .protocol = "x", .priority = 1024}}) {
+    SCOPED_TRACE(wanted.label);
+    const ChannelSettings seen = open(wanted).second.settings();
+    EXPECT_EQ(seen.label, wanted.label);
+    EXPECT_EQ(seen.ordered, wanted.ordered);
+    EXPECT_EQ(seen.max_packet_lifetime, wanted.max_packet_lifetime);
+    EXPECT_EQ(seen.max_retransmits, wanted.max_retransmits);
+    EXPECT_EQ(seen.protocol, wanted.protocol);
+    EXPECT_EQ(seen.priority, wanted.priority);
+    EXPECT_FALSE(seen.negotiated);
+  }
+  DataChannel here = active->association.create_channel({.label = "agreed", .negotiated = 40});
+  DataChannel there = passive->association.create_channel({.label = "agreed", .negotiated = 40});
+  run_for(100ms);
+  put(here, "x");
+  run_for(100ms);
+  EXPECT_THAT(read_all(there), ElementsAre("opened", "binary:x"));
+}
+
+TEST_F(SctpTest, CarriesEverySizeWholeOverABadLink) {
+  make({.dropped = 0.05, .doubled = 0.05, .delay = 10ms, .jitter = 10ms});
+  connect();
+  auto [here, there] = open({.label = "sizes"});
+  read_all(there);
+  std::vector<std::string> sent;
+  for (const std::size_t size : {1UL, 1'131UL, 1'132UL, 1'133UL, 8'192UL, 65'535UL, 65'536UL, 3UL}) {
+    std::string message(size, ' ');
+    for (std::size_t i = 0; i < size; ++i) message[i] = static_cast<char>(i * 31 + size);
+    ASSERT_TRUE(put(here, message));
+    sent.push_back("binary:" + message);
+  }
+  std::vector<std::string> received;
+  EXPECT_TRUE(run_until([&] {
+    std::ranges::move(read_all(there), std::back_inserter(received));
+    return received.size() >= sent.size();
+  }));
+  EXPECT_TRUE(received == sent);
+  EXPECT_LE(active->longest_packet, SctpAssociation::longest_packet);
+  EXPECT_GT(active->longest_packet, SctpAssociation::longest_packet - 8);
+}
+
+TEST_F(SctpTest, ClosesOneChannelAfterItsLastMessageAndReusesTheStream) {
+  make({.delay = 5ms});
+  connect();
+  for (int round = 0; round < 200; ++round) {
+    auto [here, there] = open({.label = "short"});
+    put(here, "last");
+    {
+      const DataChannel dropped = std::move(here);
+    }
+    std::vector<std::string> seen;
+    ASSERT_TRUE(run_until([&] {
+      std::ranges::move(read_all(there), std::back_inserter(seen));
+      return !seen.empty() && seen.back() == "end";
+    })) << round;
+    EXPECT_THAT(seen, ElementsAre("opened", "binary:last", "closed", "end"));
+    EXPECT_FALSE(put(there, "too late"));
+    passive->arrived.clear();
+    passive->events.clear();
+  }
+}
+
+TEST_F(SctpTest, AnAbortIsSeenAtOnceAndALossIsTold) {
+  make({.delay = 5ms});
+  connect();
+  auto [here, there] = open({.label = "c"});
+  put(there, "unread");
+  run_for(50ms);
+  active->association.close(clock.now());
+  run_for(6ms);
+  EXPECT_EQ(passive->count<SctpClosed>(), 1U);
+  EXPECT_THAT(read_all(there), ElementsAre("opened", "closed", "end"));
+  EXPECT_THAT(read_all(here), ElementsAre("opened", "binary:unread", "closed", "end"));
+  EXPECT_FALSE(put(here, "x"));
+  EXPECT_THAT(read_all(active->association.create_channel({.label = "late"})), ElementsAre("failed", "end"));
+
+  make();
+  connect();
+  auto [lost, other] = open({.label = "c"});
+  active->association.fail(clock.now());
+  EXPECT_THAT(read_all(lost), ElementsAre("opened", "failed", "end"));
+}
+
+TEST_F(SctpTest, GoesOnSoonAfterALongCut) {
+  make({.delay = 20ms});
+  connect();
+  auto [here, there] = open({.label = "c"});
+  read_all(there);
+  for (const Duration cut : {4s, 8s, 28s}) {
+    active->to_peer.is_cut = passive->to_peer.is_cut = true;
+    put(here, "through");
+    run_for(cut);
+    active->to_peer.is_cut = passive->to_peer.is_cut = false;
+    EXPECT_TRUE(run_until([&] { return !read_all(there).empty(); }, 2'100ms));
+  }
+}
+
+struct Line {
+  double speed;  // bytes a second
+  Duration delay;
+};
+
+TEST_F(SctpTest, AFileTransferFillsTheLineButDelaysNoKeystroke) {
+  for (const Line& line : {Line{.speed = 2e6, .delay = 10ms}, Line{.speed = 12e6, .delay = 2ms},
+                           Line{.speed = 12e6, .delay = 25ms}, Line{.speed = 50e6, .delay = 1ms}}) {
+    SCOPED_TRACE(fmt::format("{} MB/s, {} ms", line.speed / 1e6, line.delay / 1ms));
+    make({.delay = line.delay, .speed = line.speed, .queue = 500ms});
+    connect();
+    auto [file, file_there] = open({.label = "files"});
+    auto [keys, keys_there] = open({.label = "control"});
+    read_all(keys_there);
+    const std::string block(8192, 'f');
+    std::size_t blocks = 0;
+    const auto transfer = [&] {
+      while (put(file, block)) {
+      }
+      blocks += read_all(file_there).size();
+      return false;
+    };
+    run_until(transfer, 1s);
+
+    blocks = 0;
+    std::vector<Duration> waits;
+    const Instant start = clock.now();
+    while (clock.now() - start < 2s) {
+      run_until(transfer, 31ms);
+      put(keys, "k");
+      const Instant pressed = clock.now();
+      ASSERT_TRUE(run_until([&] { return transfer() || !read_all(keys_there).empty(); }));
+      waits.push_back(clock.now() - pressed - line.delay);
+    }
+    std::ranges::sort(waits);
+    EXPECT_LE(waits[waits.size() / 2], 13ms);
+    EXPECT_GE(static_cast<double>(blocks * block.size()), 0.8 * 2 * line.speed);
+  }
+}
+
+TEST_F(SctpTest, HoldsBackASenderWhoseReaderSleeps) {
+  make();
+  connect();
+  auto [here, there] = open({.label = "c"});
+  const std::string block(60'000, 'b');
+  std::size_t sent = 0;
+  for (int round = 0; round < 1000; ++round) {
+    while (put(here, block)) ++sent;
+    run_for(20ms);
+  }
+  EXPECT_LT(sent * block.size(), 8'000'000U);
+  EXPECT_GT(sent * block.size(), 1'000'000U);
+  std::size_t received = 0;
+  const auto read = [&] {
+    for (const auto& event : read_all(there)) received += event.starts_with("binary:");
+    return received == sent;
+  };
+  EXPECT_TRUE(run_until(read));
+
+  // What has arrived outlives the connection.
+  for (int i = 0; i < 30; ++i) {
+    sent += put(here, block);
+    run_for(100ms);
+  }
+  passive->association.close(clock.now());
+  EXPECT_TRUE(read());
+}
+
+}  // namespace
+}  // namespace zelto::rtc

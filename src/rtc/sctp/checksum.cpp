@@ -1,0 +1,53 @@
+#include "rtc/sctp/checksum.hpp"
+
+#include <array>
+#include <cstring>
+
+#if defined(__x86_64__)
+#include <nmmintrin.h>
+#endif
+
+namespace zelto::rtc {
+namespace {
+
+constexpr std::array<std::uint32_t, 256> table = [] {
+  std::array<std::uint32_t, 256> made = {};
+  for (std::uint32_t i = 0; i < made.size(); ++i) {
+    std::uint32_t value = i;
+    for (int bit = 0; bit < 8; ++bit) value = (value >> 1) ^ ((value & 1) != 0 ? 0x82f63b78U : 0);
+    made[i] = value;
+  }
+  return made;
+}();
+
+std::uint32_t by_table(BytesView bytes) {
+  std::uint32_t crc = ~0U;
+  for (const std::uint8_t byte : bytes) crc = (crc >> 8) ^ table[(crc ^ byte) & 0xff];
+  return ~crc;
+}
+
+#if defined(__x86_64__)
+__attribute__((target("sse4.2"))) std::uint32_t by_instruction(BytesView bytes) {
+  std::uint64_t crc = ~0U;
+  for (; bytes.size() >= 8; bytes = bytes.subspan(8)) {
+    std::uint64_t word;
+    std::memcpy(&word, bytes.data(), sizeof word);
+    crc = _mm_crc32_u64(crc, word);
+  }
+  auto rest = static_cast<std::uint32_t>(crc);
+  for (const std::uint8_t byte : bytes) rest = _mm_crc32_u8(rest, byte);
+  return ~rest;
+}
+#endif
+
+}  // namespace
+
+std::uint32_t crc32c(BytesView bytes) {
+#if defined(__x86_64__)
+  static const bool has_instruction = __builtin_cpu_supports("sse4.2") != 0;
+  if (has_instruction) return by_instruction(bytes);
+#endif
+  return by_table(bytes);
+}
+
+}  // namespace zelto::rtc
