@@ -9,7 +9,10 @@
 #include <vector>
 
 #include "async/cell.hpp"
+#include "async/task.hpp"
+#include "rtc/endpoint.hpp"
 #include "rtc/ice/agent.hpp"
+#include "rtc/peer_connection_state.hpp"
 #include "rtc/rtp/interceptors.hpp"
 #include "rtc/rtp/remote_track.hpp"
 #include "rtc/sctp/data_channel.hpp"
@@ -19,18 +22,6 @@
 #include "rtc/transport_runtime.hpp"
 
 namespace zelto::rtc {
-
-/// `connected`: datagrams pass and are encrypted. `failed`: the path is lost for good, or the peer is not who its
-/// description says. `closed`: either side closed the connection.
-enum class PeerConnectionState : std::uint8_t {
-  unspecified,
-  fresh,
-  connecting,
-  connected,
-  disconnected,
-  failed,
-  closed,
-};
 
 enum class GatheringState : std::uint8_t { fresh, gathering, complete };
 
@@ -113,7 +104,11 @@ public:
 
 private:
   struct Shared;
+
+  const std::shared_ptr<TransportRuntime> runtime_;
+  Endpoint socket_address_;
   std::shared_ptr<Shared> shared_;
+  async::Task<> task_;
 };
 
 }  // namespace zelto::rtc

@@ -117,6 +117,10 @@ void Agent::settle(Instant now) {
   if (selected != nullptr) {
     gatherer_.stop_queries();
     if (selected->path != direct) gatherer_.relay(selected->path - 1).bind_channel(now, selected->remote);
+    if (const std::pair way(selected->path, selected->remote); selected_ != way) {
+      selected_ = way;
+      events_.emplace_back(PairSelected{});
+    }
   }
   // Servers hear of permissions before they get the datagrams that need them.
   while (auto datagram = gatherer_.take_datagram()) outgoing_.push_back(std::move(*datagram));

@@ -4,6 +4,7 @@
 #include <optional>
 #include <string>
 #include <string_view>
+#include <utility>
 #include <variant>
 #include <vector>
 
@@ -32,7 +33,9 @@ public:
   struct StateChanged {
     State state;
   };
-  using Event = std::variant<NameWanted, CandidateFound, GatheringComplete, StateChanged>;
+  /// Another pair carries the datagrams from now on.
+  struct PairSelected {};
+  using Event = std::variant<NameWanted, CandidateFound, GatheringComplete, StateChanged, PairSelected>;
 
   struct Datagram {
     Endpoint destination;
@@ -94,6 +97,7 @@ private:
   Gatherer gatherer_;
   Checklist checklist_;
   State state_ = State::fresh;
+  std::optional<std::pair<Path, Endpoint>> selected_;
   std::optional<Instant> deadline_;
   std::deque<stun::Outgoing> outgoing_;
   std::deque<Event> events_;

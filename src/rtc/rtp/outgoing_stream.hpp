@@ -25,6 +25,7 @@ public:
   explicit OutgoingStream(Settings settings);
 
   std::uint32_t ssrc() const { return settings_.ssrc; }
+  std::uint16_t next_sequence() const { return next_; }
 
   /// Numbers and seals a packet. Tells its number, or nothing when it cannot leave.
   std::optional<std::uint16_t> seal(Instant now, const RtpPacket& packet, PacketProtection& protection);

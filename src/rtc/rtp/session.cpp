@@ -55,9 +55,18 @@ RtpSession::RtpSession(const Interceptors& interceptors, std::string cname, std:
       outgoing_(outgoing_streams(interceptors, sections)),
       incoming_(std::move(sections), interceptors.nack_history) {}
 
-OutgoingStream* RtpSession::outgoing(std::uint32_t ssrc) {
+const OutgoingStream* RtpSession::outgoing(std::uint32_t ssrc) const {
   const auto found = std::ranges::find(outgoing_, ssrc, &OutgoingStream::ssrc);
   return found == outgoing_.end() ? nullptr : &*found;
+}
+
+OutgoingStream* RtpSession::outgoing(std::uint32_t ssrc) {
+  return const_cast<OutgoingStream*>(std::as_const(*this).outgoing(ssrc));
+}
+
+std::uint16_t RtpSession::next_sequence(std::uint32_t ssrc) const {
+  const OutgoingStream* const stream = outgoing(ssrc);
+  return stream == nullptr ? 0 : stream->next_sequence();
 }
 
 std::optional<std::uint16_t> RtpSession::send(Instant now, std::uint32_t ssrc, const RtpPacket& packet) {
@@ -77,14 +86,18 @@ void RtpSession::request_key_frame(std::size_t section) {
   send_rtcp(std::move(packet));
 }
 
-void RtpSession::on_datagram(Instant now, std::span<std::uint8_t> datagram) {
-  if (is_rtcp(datagram)) {
-    const auto size = protection_.unprotect_rtcp(datagram);
-    RtcpReader packets(datagram.first(size.value_or(0)));
+bool RtpSession::on_datagram(Instant now, std::span<std::uint8_t> datagram) {
+  const bool has_reports = is_rtcp(datagram);
+  const auto size = has_reports ? protection_.unprotect_rtcp(datagram) : protection_.unprotect_rtp(datagram);
+  if (!size) return false;
+  const BytesView opened = datagram.first(*size);
+  if (has_reports) {
+    RtcpReader packets(opened);
     while (const auto packet = packets.next()) on_rtcp(now, *packet);
-  } else if (const auto size = protection_.unprotect_rtp(datagram)) {
-    if (const auto packet = RtpView::parse(datagram.first(*size))) on_rtp(now, *packet);
+  } else if (const auto packet = RtpView::parse(opened)) {
+    on_rtp(now, *packet);
   }
+  return true;
 }
 
 void RtpSession::on_rtp(Instant now, const RtpView& packet) {

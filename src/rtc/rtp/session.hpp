@@ -35,12 +35,14 @@ public:
 
   /// Sends one packet of this side's stream and tells the number that it got; nothing when it cannot leave.
   std::optional<std::uint16_t> send(Instant now, std::uint32_t ssrc, const RtpPacket& packet);
+  /// The number of the next packet. Each call of `send` uses one up, so that a writer elsewhere can count along.
+  std::uint16_t next_sequence(std::uint32_t ssrc) const;
 
   /// Asks the peer for a whole picture on a line, counted as in `sections`.
   void request_key_frame(std::size_t section);
 
-  /// A datagram from the peer, as it came. It is opened in place.
-  void on_datagram(Instant now, std::span<std::uint8_t> datagram);
+  /// A datagram from the peer, as it came. It is opened in place. False when the peer has not sealed it.
+  bool on_datagram(Instant now, std::span<std::uint8_t> datagram);
   void on_deadline(Instant now);
   std::optional<Instant> deadline() const;
 
@@ -56,6 +58,7 @@ private:
   };
 
   OutgoingStream* outgoing(std::uint32_t ssrc);
+  const OutgoingStream* outgoing(std::uint32_t ssrc) const;
 
   void on_rtp(Instant now, const RtpView& packet);
   void on_rtcp(Instant now, const RtcpPacket& packet);

@@ -214,7 +214,11 @@ void expect_every_packet_once(const Path& path) {
     }
     for (; !wire.empty() && wire.begin()->first <= now; wire.erase(wire.begin())) {
       auto& [is_for_reader, datagram] = wire.begin()->second;
-      is_for_reader ? reader.session.on_datagram(now, datagram) : peer.on_datagram(now, datagram);
+      if (is_for_reader) {
+        reader.session.on_datagram(now, datagram);
+      } else {
+        peer.on_datagram(now, datagram);
+      }
     }
     reader.session.on_deadline(now);
     peer.on_deadline(now);

@@ -103,13 +103,17 @@ std::optional<SctpEvent> SctpAssociation::take_event() {
 
 DataChannel SctpAssociation::create_channel(ChannelSettings settings) {
   const auto channel = std::make_shared<Channel>(std::move(settings), doorbell_);
-  Stream stream{.channel = channel};
+  open(channel);
+  return DataChannel(channel);
+}
+
+void SctpAssociation::open(std::shared_ptr<Channel> channel) {
+  Stream stream{.channel = std::move(channel)};
   if (phase_ == Phase::over || (phase_ == Phase::connected && !assign_number(stream))) {
-    channel->end(true);
+    stream.channel->end(true);
   } else {
     streams_.push_back(std::move(stream));
   }
-  return DataChannel(channel);
 }
 
 void SctpAssociation::close(Instant now) {

@@ -8,6 +8,7 @@
 #include <vector>
 
 #include "base/clock.hpp"
+#include "rtc/doorbell.hpp"
 #include "rtc/dtls/transport.hpp"
 #include "rtc/packet_queue.hpp"
 #include "rtc/sctp/data_channel.hpp"
@@ -17,8 +18,6 @@
 struct socket;
 
 namespace zelto::rtc {
-
-class Doorbell;
 
 struct SctpConnected {};
 /// The peer ended the association, and all channels with it.
@@ -56,6 +55,9 @@ public:
 
   /// Opens a channel, at once or as soon as the association stands. Without a free stream it fails right away.
   DataChannel create_channel(ChannelSettings settings);
+  /// The same for a channel that was made on another thread, with this association's bell.
+  void open(std::shared_ptr<Channel> channel);
+  const std::shared_ptr<Doorbell>& doorbell() const { return doorbell_; }
 
   /// Ends the association and its channels. The peer sees it as soon as it gets the last packet.
   void close(Instant now);

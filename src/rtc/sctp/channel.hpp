@@ -2,38 +2,16 @@
 
 #include <atomic>
 #include <deque>
-#include <functional>
 #include <memory>
 #include <mutex>
 #include <optional>
 
 #include "async/cell.hpp"
 #include "async/queue.hpp"
+#include "rtc/doorbell.hpp"
 #include "rtc/sctp/data_channel.hpp"
 
 namespace zelto::rtc {
-
-/// Calls the reactor to its association, once until it comes. Channels may outlive both.
-class Doorbell {
-public:
-  explicit Doorbell(std::function<void()> call) : call_(std::move(call)) {}
-  void ring() {
-    if (is_rung_.exchange(true)) return;
-    const std::lock_guard lock(mutex_);
-    if (call_) call_();
-  }
-  /// Said by the reactor before it looks.
-  void answer() { is_rung_.store(false); }
-  void remove() {
-    const std::lock_guard lock(mutex_);
-    call_ = nullptr;
-  }
-
-private:
-  std::mutex mutex_;
-  std::function<void()> call_;
-  std::atomic<bool> is_rung_ = false;
-};
 
 /// What a channel has still to send: bounded, filled from any thread, emptied by the reactor.
 class Outbox {

@@ -1,0 +1,131 @@
+#include "rtc/peer_connection.hpp"
+
+#include <gmock/gmock.h>
+
+#include "async/runtime.hpp"
+#include "async/within.hpp"
+#include "rtc/rtp/header_extensions.hpp"
+#include "rtc/turn_server_process.hpp"
+
+namespace zelto::rtc {
+namespace {
+
+using namespace std::chrono_literals;
+
+MediaEngine media_engine() {
+  MediaEngine engine;
+  engine.register_default_codecs();
+  engine.register_header_extension(MediaKind::video, header_extension::mid);
+  return engine;
+}
+
+/// Keeps what a connection tells.
+struct Events : PeerConnectionHandler {
+  Events() {
+    std::tie(candidates, candidate_queue) = ends<ice::CandidateRecord>();
+    std::tie(channels, channel_queue) = ends<DataChannel>();
+    std::tie(tracks, track_queue) = ends<RemoteTrack>();
+  }
+
+  template <class T>
+  static std::pair<async::QueueReceiver<T>, async::QueueSender<T>> ends() {
+    auto [sender, receiver] = async::make_queue<T>(128);
+    return {std::move(receiver), std::move(sender)};
+  }
+
+  void on_candidate(ice::CandidateRecord candidate) override { candidate_queue.try_send(std::move(candidate)); }
+  void on_gathering_state(GatheringState state) override { gathering.set(state); }
+  void on_data_channel(DataChannel channel) override { channel_queue.try_send(std::move(channel)); }
+  void on_track(RemoteTrack track) override { track_queue.try_send(std::move(track)); }
+
+  async::Cell<GatheringState> gathering{GatheringState::fresh};
+  async::QueueReceiver<ice::CandidateRecord> candidates;
+  async::QueueReceiver<DataChannel> channels;
+  async::QueueReceiver<RemoteTrack> tracks;
+
+private:
+  async::QueueSender<ice::CandidateRecord> candidate_queue;
+  async::QueueSender<DataChannel> channel_queue;
+  async::QueueSender<RemoteTrack> track_queue;
+};
+
+struct Side {
+  explicit Side(PeerConnectionOptions options = {}) : connection(complete(std::move(options), events)) {}
+
+  static PeerConnectionOptions complete(PeerConnectionOptions options, std::shared_ptr<Events> events) {
+    options.media_engine = media_engine();
+    options.handler = std::move(events);
+    options.bind_address = "127.0.0.1:0";
+    return options;
+  }
+
+  async::Awaitable<> until(PeerConnectionState wanted) const {
+    auto states = connection.state().values();
+    while (co_await async::take(states) != wanted) continue;
+  }
+
+  std::shared_ptr<Events> events = std::make_shared<Events>();
+  PeerConnection connection;
+};
+
+/// What arrives at the other side of a description's way.
+SessionDescription sent(const SessionDescription& description) {
+  return read_description(write_description(description)).value();
+}
+
+async::Awaitable<> connect(Side& offerer, Side& answerer) {
+  const auto offer = offerer.connection.create_offer().value();
+  EXPECT_TRUE(offerer.connection.set_local_description(offer));
+  EXPECT_TRUE(answerer.connection.set_remote_description(sent(offer)));
+  const auto answer = answerer.connection.create_answer().value();
+  EXPECT_TRUE(answerer.connection.set_local_description(answer));
+  EXPECT_TRUE(offerer.connection.set_remote_description(sent(answer)));
+  for (const auto [from, to] : {std::pair(&offerer, &answerer), std::pair(&answerer, &offerer)}) {
+    auto gathering = from->events->gathering.values();
+    while (co_await async::take(gathering) != GatheringState::complete) continue;
+    const auto description = from->connection.local_description();
+    for (const std::string& candidate : description->sections.front().transport.candidates) {
+      EXPECT_TRUE(to->connection.add_remote_candidate(candidate));
+    }
+  }
+  co_await offerer.until(PeerConnectionState::connected);
+  co_await answerer.until(PeerConnectionState::connected);
+}
+
+async::Awaitable<Bytes> next_message(DataChannel& channel) {
+  while (auto event = co_await channel.next_event()) {
+    if (auto* message = std::get_if<ChannelMessage>(&*event)) co_return std::move(message->bytes);
+  }
+  co_return Bytes();
+}
+
+void run(async::Awaitable<> test, Duration limit = 20s) {
+  const async::Runtime runtime({.name = "test"});
+  EXPECT_TRUE(runtime.spawn(async::within(limit, std::move(test))).wait().value()) << "took too long";
+}
+
+async::Awaitable<> exchange_messages() {
+  Side viewer;
+  Side host;
+  DataChannel channel = viewer.connection.create_data_channel({.label = "control"});
+  co_await connect(viewer, host);
+  auto arrived = co_await host.events->channels.receive();
+  EXPECT_EQ(arrived->settings().label, "control");
+  for (const std::size_t size : {1, 1000, 65'536}) {
+    const Bytes message(size, 7);
+    EXPECT_TRUE(co_await channel.send(message));
+    EXPECT_EQ(co_await next_message(*arrived), message);
+    EXPECT_TRUE(co_await arrived->send(message));
+    EXPECT_EQ(co_await next_message(channel), message);
+  }
+  co_await viewer.connection.close();
+  co_await host.until(PeerConnectionState::closed);
+  co_await host.connection.close();
+}
+
+TEST(PeerConnection, carries_messages_both_ways) {
+  run(exchange_messages());
+}
+
+}  // namespace
+}  // namespace zelto::rtc
