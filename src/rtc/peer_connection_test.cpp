@@ -104,11 +104,12 @@ void run(async::Awaitable<> test, Duration limit = 20s) {
   EXPECT_TRUE(runtime.spawn(async::within(limit, std::move(test))).wait().value()) << "took too long";
 }
 
-async::Awaitable<> exchange_messages() {
-  Side viewer;
-  Side host;
+async::Awaitable<> exchange_messages(PeerConnectionOptions options) {
+  Side viewer(options);
+  Side host(options);
   DataChannel channel = viewer.connection.create_data_channel({.label = "control"});
   co_await connect(viewer, host);
+  EXPECT_EQ(viewer.connection.selected_pair()->is_relayed, options.ice.policy == ice::TransportPolicy::relay);
   auto arrived = co_await host.events->channels.receive();
   EXPECT_EQ(arrived->settings().label, "control");
   for (const std::size_t size : {1, 1000, 65'536}) {
@@ -124,7 +125,50 @@ async::Awaitable<> exchange_messages() {
 }
 
 TEST(PeerConnection, carries_messages_both_ways) {
-  run(exchange_messages());
+  run(exchange_messages({}));
+}
+
+TEST(PeerConnection, carries_messages_through_a_relay) {
+  const TurnServerProcess server;
+  PeerConnectionOptions options;
+  options.ice_servers = {{{server.url()}, "user", SecretText("secret")}};
+  options.ice = {.policy = ice::TransportPolicy::relay, .relayed_wait = 0s};
+  run(exchange_messages(std::move(options)));
+}
+
+async::Awaitable<> show_video() {
+  Side viewer;
+  Side host;
+  viewer.connection.add_receiver(MediaKind::video);
+  TrackSender sender = host.connection.add_track({.stream_id = "screen", .track_id = "video"});
+  EXPECT_EQ(co_await sender.send({}), std::nullopt) << "there is no connection yet";
+  co_await connect(viewer, host);
+
+  auto track = co_await viewer.events->tracks.receive();
+  EXPECT_EQ(track->track_id, "video");
+  const std::uint8_t payload_type = sender.codecs().front().payload_type;
+  for (int i = 0; i < 5000; ++i) {
+    RtpPacket packet;
+    packet.payload_type = payload_type;
+    packet.timestamp = static_cast<std::uint32_t>(i);
+    packet.payload = Bytes(1200, static_cast<std::uint8_t>(i));
+    const auto number = co_await sender.send(packet);
+    const auto received = co_await track->packets.receive();
+    EXPECT_EQ(received->sequence, number);
+    EXPECT_EQ(received->timestamp, packet.timestamp);
+    EXPECT_EQ(received->payload, packet.payload);
+  }
+
+  viewer.connection.request_key_frame(track->mid);
+  co_await async::take(sender.key_frame_wanted());
+
+  co_await host.connection.close();
+  EXPECT_EQ(co_await track->packets.receive(), std::nullopt);
+  EXPECT_EQ(co_await sender.send({}), std::nullopt);
+}
+
+TEST(PeerConnection, carries_video) {
+  run(show_video());
 }
 
 }  // namespace
