@@ -1,5 +1,6 @@
 #include "media/input_event.hpp"
 
+#include "base/overloaded.hpp"
 #include "base/text.hpp"
 
 namespace zelto::media {
@@ -10,11 +11,6 @@ constexpr std::size_t longest_text = 2048;
 bool is_button(std::uint8_t button) {
   return button >= 1 && button <= 5;
 }
-
-template <class... Cases>
-struct Overloaded : Cases... {
-  using Cases::operator()...;
-};
 
 }  // namespace
 

@@ -31,6 +31,8 @@ public:
 
   void note_release(Code code, const Uuid& session);
 
+  bool is_anything_held() const { return !holders_.empty(); }
+
   /// What is left to release when a session ends.
   std::vector<Code> held_by(const Uuid& session) const;
 

@@ -34,9 +34,10 @@ public:
   std::optional<Fingerprints> peer_fingerprints(BootInstant now) const;
   bool matches_peer(const AuthenticatedPeer& peer, BootInstant now) const;
 
+  void close();
+
 private:
   enum class State { proposed, accepted, authenticated, closed };
-  void close();
 
   State state_ = State::proposed;
   BootInstant deadline_;

@@ -1,0 +1,34 @@
+#pragma once
+
+#include <memory>
+
+#include "async/awaitable.hpp"
+#include "async/mutex.hpp"
+#include "host/input_sessions.hpp"
+
+namespace zelto::host {
+
+/// The one way from remote hands to this computer. Its work happens on threads that may block, in the order in which it
+/// was asked for, so a session goes on while a long text is typed. A task that gives up waiting does not stop the work
+/// that has begun.
+class HostInputInjector {
+public:
+  explicit HostInputInjector(std::unique_ptr<media::OsInputInjector> injector);
+
+  /// Lets go of everything, but nobody waits for that: revoke the sessions first.
+  ~HostInputInjector();
+  HostInputInjector(const HostInputInjector&) = delete;
+  HostInputInjector& operator=(const HostInputInjector&) = delete;
+
+  async::Awaitable<tl::expected<Uuid, media::InputSessionError>> open_input_session(wire::SessionConsent grant);
+  async::Awaitable<InputSessionResult> inject_input_for_session(Uuid session, wire::AuthenticatedPeer sender,
+                                                                wire::Input packet);
+  async::Awaitable<InputSessionResult> revoke_input_session(Uuid session);
+
+private:
+  using Sessions = async::Locked<InputSessions>;
+
+  std::shared_ptr<Sessions> sessions_;
+};
+
+}  // namespace zelto::host

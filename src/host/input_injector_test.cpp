@@ -1,0 +1,91 @@
+#include "host/input_injector.hpp"
+
+#include <gmock/gmock.h>
+#include <gtest/gtest.h>
+
+#include <future>
+
+#include "async/runtime.hpp"
+#include "host/test_grant.hpp"
+#include "platform/linux/x11_seat.hpp"
+#include "platform/scripted/virtual_server.hpp"
+#include "platform/scripted/watcher_window.hpp"
+
+namespace zelto::host {
+namespace {
+
+using namespace std::chrono_literals;
+using testing::IsEmpty;
+namespace input = wire::input;
+
+/// A viewer's hands on a real desktop, moved by a session that has only one thread.
+class HostInputInjectorTest : public testing::Test {
+protected:
+  template <class T>
+  T run(async::Awaitable<T> body) {
+    return runtime.spawn(std::move(body)).wait().value();
+  }
+
+  void open(std::function<bool()> permit) {
+    injector = std::make_unique<HostInputInjector>(media::build_os_input_injector(
+        platform::x11_seat(server.display()), "", false, {std::make_shared<std::atomic<bool>>(false), permit}));
+    session = run(injector->open_input_session(granted(peer, BootClock::now()))).value();
+  }
+
+  async::Awaitable<InputSessionResult> inject(wire::Input packet) {
+    return injector->inject_input_for_session(session, peer, std::move(packet));
+  }
+
+  const platform::VirtualServer server;
+  platform::WatcherWindow window{server.display()};
+  const async::Runtime runtime{{"session"}};
+  const wire::AuthenticatedPeer peer = some_peer();
+  std::unique_ptr<HostInputInjector> injector;
+  Uuid session;
+};
+
+TEST_F(HostInputInjectorTest, types_and_clicks_and_leaves_nothing_held) {
+  open([] { return true; });
+  const auto hold_some = [&] {
+    EXPECT_TRUE(run(inject(input::ButtonClick{1, true, 2})));
+    EXPECT_TRUE(run(inject(input::Key{224, true})));
+    EXPECT_EQ(window.held_down().size(), 2u);
+  };
+  EXPECT_TRUE(run(inject(input::Text{SecretText("Aж")})));
+  EXPECT_EQ(window.wait_for_text(3), "Aж");
+
+  hold_some();
+  EXPECT_TRUE(run(inject(input::ReleaseAll{})));
+  EXPECT_THAT(window.held_down(), IsEmpty());
+  hold_some();
+  EXPECT_TRUE(run(injector->revoke_input_session(session)));
+  EXPECT_THAT(window.held_down(), IsEmpty());
+
+  open([] { return true; });
+  hold_some();
+  injector = nullptr;
+  const Instant patience_ends = SteadyClock::now() + 10s;
+  while (!window.held_down().empty() && SteadyClock::now() < patience_ends) std::this_thread::sleep_for(1ms);
+  EXPECT_THAT(window.held_down(), IsEmpty());
+}
+
+TEST_F(HostInputInjectorTest, leaves_the_thread_of_its_session_free) {
+  std::promise<void> go;
+  const std::shared_future<void> gone = go.get_future().share();
+  open([gone] { return gone.wait_for(10s) == std::future_status::ready; });
+  auto first = runtime.spawn(inject(input::Key{4, true}));
+  auto second = runtime.spawn(inject(input::Key{4, false}));
+  // Only the session's thread can let the first one go on.
+  runtime
+      .spawn([&]() -> async::Awaitable<> {
+        go.set_value();
+        co_return;
+      }())
+      .wait();
+  EXPECT_TRUE(second.wait().value());
+  EXPECT_TRUE(first.wait().value());
+  EXPECT_THAT(window.wait_for_events(2), testing::ElementsAre("key a", "key release a")) << "in the order of asking";
+}
+
+}  // namespace
+}  // namespace zelto::host

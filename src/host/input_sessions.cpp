@@ -1,0 +1,124 @@
+#include "host/input_sessions.hpp"
+
+#include <optional>
+#include <utility>
+
+#include "base/overloaded.hpp"
+
+namespace zelto::host {
+namespace {
+
+using Code = media::PressTracker::Code;
+namespace input = wire::input;
+
+constexpr std::size_t most_sessions = 32;
+
+media::InputEvent event_of(wire::Input packet) {
+  using Event = media::InputEvent;
+  return std::visit(
+      Overloaded{
+          [](const input::Pointer& pointer) -> Event {
+            return media::PointerPosition{pointer.display, pointer.x, pointer.y};
+          },
+          [](const input::Button& button) -> Event { return media::ButtonEvent{button.button, button.down}; },
+          [](const input::Wheel& wheel) -> Event { return media::WheelEvent{wheel.horizontal, wheel.vertical}; },
+          [](const input::Key& key) -> Event { return media::KeyEvent{key.usage, key.down}; },
+          [](input::Text& typed) -> Event { return media::TextEvent{std::move(typed.text)}; },
+          [](const input::ReleaseAll&) -> Event { return media::ReleaseAll{}; },
+          [](const input::ButtonClick& click) -> Event {
+            return media::ClickEvent{click.button, click.clicks, click.down};
+          },
+      },
+      packet);
+}
+
+/// What an event presses or releases. A click counts as any other use of its button: a viewer may press with the one
+/// and release with the other.
+std::optional<Code> code_of(const media::InputEvent& event) {
+  using Found = std::optional<Code>;
+  return std::visit(
+      Overloaded{
+          [](const media::KeyEvent& key) -> Found { return Code{Code::Kind::key, key.usage}; },
+          [](const media::ButtonEvent& button) -> Found { return Code{Code::Kind::button, button.button}; },
+          [](const media::ClickEvent& click) -> Found { return Code{Code::Kind::button, click.button}; },
+          [](const auto&) -> Found { return std::nullopt; },
+      },
+      event);
+}
+
+media::InputEvent event_for(Code code, bool down) {
+  if (code.kind == Code::Kind::key) return media::KeyEvent{code.number, down};
+  return media::ButtonEvent{static_cast<std::uint8_t>(code.number), down};
+}
+
+}  // namespace
+
+tl::expected<Uuid, media::InputSessionError> InputSessions::open(const wire::SessionConsent& grant, BootInstant now) {
+  if (!grant.input_allowed(now)) return tl::unexpected(media::NoActiveGrant{});
+  if (grants_.size() >= most_sessions) return tl::unexpected(media::CapacityReached{});
+  const Uuid session = Uuid::random();
+  grants_.insert_or_assign(session, grant);
+  return session;
+}
+
+InputSessionResult InputSessions::inject(const Uuid& session, const wire::AuthenticatedPeer& sender, wire::Input packet,
+                                         BootInstant now) {
+  const auto grant = grants_.find(session);
+  if (grant == grants_.end() || !grant->second.input_allowed(now) || !grant->second.matches_peer(sender, now)) {
+    return tl::unexpected(media::NoActiveGrant{});
+  }
+  if (wire::input_event_is_invalid(packet)) return tl::unexpected(media::InvalidEvent{});
+  const media::InputEvent event = event_of(std::move(packet));
+  if (std::holds_alternative<media::ReleaseAll>(event)) return release_all(session);
+  if (const auto code = code_of(event)) {
+    return media::is_release(event) ? release(*code, session) : press(*code, session);
+  }
+  return pass_on(event);
+}
+
+InputSessionResult InputSessions::revoke(const Uuid& session) {
+  const auto grant = grants_.find(session);
+  if (grant == grants_.end()) return {};
+  grant->second.close();
+  release_all(session);
+  if (const std::size_t pending = tracker_.held_by(session).size(); pending > 0) {
+    return tl::unexpected(media::ReleasesPending{pending});
+  }
+  grants_.erase(grant);
+  return {};
+}
+
+InputSessionResult InputSessions::press(Code code, const Uuid& session) {
+  if (tracker_.press_reaches_system(code, session)) {
+    if (const auto pressed = pass_on(event_for(code, true)); !pressed) return pressed;
+  }
+  tracker_.note_press(code, session);
+  return {};
+}
+
+InputSessionResult InputSessions::release(Code code, const Uuid& session) {
+  if (tracker_.release_reaches_system(code, session)) {
+    if (const auto released = pass_on(event_for(code, false)); !released) return released;
+  }
+  tracker_.note_release(code, session);
+  return {};
+}
+
+/// Tries everything and gives the first failure. What failed stays held.
+InputSessionResult InputSessions::release_all(const Uuid& session) {
+  InputSessionResult result;
+  for (const Code code : tracker_.held_by(session)) {
+    const auto released = release(code, session);
+    if (result) result = released;
+  }
+  // With no hand left on keyboard and mouse nothing may be down, whatever pressed it.
+  if (result && !tracker_.is_anything_held()) return pass_on(media::ReleaseAll{});
+  return result;
+}
+
+InputSessionResult InputSessions::pass_on(const media::InputEvent& event) {
+  return injector_->inject_permitted_input(event).map_error(
+      [](const media::OsInputError& error) { return media::InputSessionError(error); });
+}
+
+}  // namespace zelto::host

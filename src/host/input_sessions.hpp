@@ -1,0 +1,46 @@
+#pragma once
+
+#include <map>
+#include <memory>
+#include <tl/expected.hpp>
+
+#include "base/clock.hpp"
+#include "base/uuid.hpp"
+#include "media/input_injector.hpp"
+#include "media/press_tracker.hpp"
+#include "wire/input_packet.hpp"
+#include "wire/session_consent.hpp"
+
+namespace zelto::host {
+
+using InputSessionResult = tl::expected<void, media::InputSessionError>;
+
+/// The viewers whose hands are on this computer: each with the grant that it got, and with what it holds down. All of
+/// them share one keyboard and one mouse, so a key is released when the last of them lets go. Blocks, as the computer's
+/// input does.
+class InputSessions {
+public:
+  explicit InputSessions(std::unique_ptr<media::OsInputInjector> injector) : injector_(std::move(injector)) {}
+
+  tl::expected<Uuid, media::InputSessionError> open(const wire::SessionConsent& grant, BootInstant now);
+
+  InputSessionResult inject(const Uuid& session, const wire::AuthenticatedPeer& sender, wire::Input input,
+                            BootInstant now);
+
+  /// Ends the grant at once. The session stays known as long as the system refuses to release something that it holds.
+  InputSessionResult revoke(const Uuid& session);
+
+private:
+  using Code = media::PressTracker::Code;
+
+  InputSessionResult press(Code code, const Uuid& session);
+  InputSessionResult release(Code code, const Uuid& session);
+  InputSessionResult release_all(const Uuid& session);
+  InputSessionResult pass_on(const media::InputEvent& event);
+
+  std::unique_ptr<media::OsInputInjector> injector_;
+  std::map<Uuid, wire::SessionConsent> grants_;
+  media::PressTracker tracker_;
+};
+
+}  // namespace zelto::host
