@@ -1,79 +1,20 @@
 #include <gtest/gtest.h>
 
 #include <cstdlib>
-#include <deque>
 
 #include "media/encoder.hpp"
 #include "media/encoder_test_pictures.hpp"
+#include "platform/scripted/scripted_codecs.hpp"
 
 namespace zelto::media {
 namespace {
 
-using platform::EncoderDevice;
-using platform::Failure;
-using platform::Result;
+using platform::Card;
+using platform::ScriptedCodecs;
 
 const SecretBytes keyframe_unit = {0, 0, 1, 0x67, 66, 0, 0, 1, 0x68, 1, 0, 0, 1, 0x65, 7};
 const SecretBytes bare_keyframe_unit = {0, 0, 1, 0x65, 7};
 const SecretBytes picture_unit = {0, 0, 1, 0x41, 7};
-
-/// What a test has a graphics card do, and what it was asked to do.
-struct Card {
-  struct Step {
-    Result<EncoderDevice::Event> event;
-    SecretBytes unit = {};
-  };
-  static Step wish() { return {EncoderDevice::Event::wants_picture}; }
-  static Step unit(SecretBytes bytes) { return {EncoderDevice::Event::has_unit, std::move(bytes)}; }
-  static Step failure() { return {tl::unexpected(Failure())}; }
-
-  std::deque<Step> steps;  // whenever they run out, nothing happens any more
-  bool takes_pictures = true;
-  bool follows_bit_rate = true;
-
-  bool is_open = false;
-  std::vector<bool> keyframes_asked;  // one for each picture
-  SecretBytes announced;
-};
-
-class ScriptedCodecs : public platform::HardwareCodecs {
-public:
-  explicit ScriptedCodecs(Card& card) : card_(card) {}
-
-  Result<std::unique_ptr<EncoderDevice>> open_encoder(const EncoderSettings&) override {
-    return std::make_unique<Device>(card_);
-  }
-  Result<std::unique_ptr<platform::DecoderDevice>> open_decoder() override {
-    return tl::unexpected(Failure::not_found());
-  }
-
-private:
-  class Device : public EncoderDevice {
-  public:
-    explicit Device(Card& card) : card_(card) { card_.is_open = true; }
-    ~Device() override { card_.is_open = false; }
-
-    Result<Event> next_event(Duration) override {
-      if (card_.steps.empty()) return tl::unexpected(Failure::timed_out());
-      const Card::Step step = std::move(card_.steps.front());
-      card_.steps.pop_front();
-      card_.announced = step.unit;
-      return step.event;
-    }
-    Result<void> submit(BytesView, Duration, bool keyframe) override {
-      card_.keyframes_asked.push_back(keyframe);
-      if (!card_.takes_pictures) return tl::unexpected(Failure());
-      return {};
-    }
-    Result<SecretBytes> take_unit() override { return card_.announced; }
-    bool set_bit_rate(std::uint32_t) override { return card_.follows_bit_rate; }
-
-  private:
-    Card& card_;
-  };
-
-  Card& card_;
-};
 
 /// An encoder on a scripted card, fed with a screen on which something always changes.
 class HardwareEncoding : public testing::Test {
@@ -88,8 +29,9 @@ protected:
     return encoder_->encode_bgra_frame(test_pictures::text(64, 48, ++scrolled_by_), 0, keyframe);
   }
 
-  Card card_;
-  ScriptedCodecs codecs_{card_};
+  const std::shared_ptr<Card> owned_card_ = std::make_shared<Card>();
+  Card& card_ = *owned_card_;
+  ScriptedCodecs codecs_{owned_card_};
   std::optional<H264Encoder> encoder_;
   std::size_t scrolled_by_ = 0;
 };
