@@ -3,17 +3,17 @@
 #include <wels/codec_api.h>
 
 #include <algorithm>
-#include <thread>
 #include <utility>
 
 #include "media/h264_access_unit.hpp"
+#include "platform/processors.hpp"
 
 namespace zelto::media {
 namespace {
 
 /// One processor stays free for capture and the session.
 int encoder_threads() {
-  return std::clamp(static_cast<int>(std::thread::hardware_concurrency()) - 1, 1, 8);
+  return std::clamp(static_cast<int>(platform::available_processors()) - 1, 1, 8);
 }
 
 ELevelIdc level_for(const EncoderSettings& s) {
