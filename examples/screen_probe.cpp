@@ -4,6 +4,7 @@
 #include <charconv>
 #include <chrono>
 #include <cstdio>
+#include <cstdlib>
 #include <fstream>
 #include <optional>
 #include <span>
@@ -15,7 +16,7 @@
 #include "media/encoder.hpp"
 #include "media/input_injector.hpp"
 #include "media/png.hpp"
-#include "platform/seat.hpp"
+#include "platform/linux/x11_seat.hpp"
 
 namespace {
 
@@ -25,8 +26,8 @@ using namespace std::chrono_literals;
 constexpr std::string_view usage =
     "screen_probe list                     the displays with their ids\n"
     "screen_probe save FILE.png [ID]       a picture of one display, or of all: dxgi-all\n"
-    "screen_probe record FILE.h264 SECONDS [ID]\n"
-    "                                      the live screen as a video\n"
+    "screen_probe record FILE.h264 SECONDS [ID [DISPLAY]]\n"
+    "                                      the live screen as a video; the person goes to the other server half-way\n"
     "screen_probe type TEXT                types into the window that has the focus\n"
     "screen_probe click ID X Y [BUTTON]    presses a button, at pixels of that display\n";
 
@@ -86,6 +87,15 @@ void record(const std::shared_ptr<platform::Seat>& seat, const char* file, int s
   fmt::print("{} pictures, last {}x{}\n", pictures, width, height);
 }
 
+/// As when somebody signs in at another X server of this computer.
+std::shared_ptr<platform::Seat> seat_of_a_person_who_leaves(std::string other, Duration after) {
+  const char* const variable = std::getenv("DISPLAY");
+  const std::string own = variable != nullptr ? variable : "";
+  return platform::x11_seat(own, [=, leaves = SteadyClock::now() + after] {
+    return platform::Result<std::string>(SteadyClock::now() < leaves ? own : other);
+  });
+}
+
 std::unique_ptr<media::OsInputInjector> hands(std::shared_ptr<platform::Seat> seat, std::string_view display) {
   const auto never = std::make_shared<std::atomic<bool>>(false);
   return media::build_os_input_injector(std::move(seat), display, false, {never, [] { return true; }});
@@ -123,8 +133,11 @@ bool run(std::span<char*> arguments) {
     list(*seat);
   } else if (command == "save" && (count == 2 || count == 3)) {
     save(seat, arguments[1], count == 3 ? arguments[2] : "");
-  } else if (command == "record" && (count == 3 || count == 4)) {
-    record(seat, arguments[1], number(arguments[2]), count == 4 ? arguments[3] : "");
+  } else if (command == "record" && count >= 3 && count <= 5) {
+    const int seconds = number(arguments[2]);
+    const auto half = std::chrono::milliseconds(500 * seconds);
+    record(count == 5 ? seat_of_a_person_who_leaves(arguments[4], half) : seat, arguments[1], seconds,
+           count >= 4 ? arguments[3] : "");
   } else if (command == "type" && count == 2) {
     inject(*hands(seat, ""), media::TextEvent{SecretText(arguments[1])});
   } else if (command == "click" && (count == 4 || count == 5)) {

@@ -22,6 +22,7 @@ struct WatcherWindow::Client {
   std::shared_ptr<X11Connection> x;
   xcb_window_t window;
   xcb_gcontext_t painter;
+  xcb_pixmap_t page = XCB_NONE;
   Duration lag;
   xkb_context* context = xkb_context_new(XKB_CONTEXT_NO_DEFAULT_INCLUDES);
   xkb_keymap* keymap = nullptr;
@@ -87,7 +88,8 @@ WatcherWindow::WatcherWindow(const std::string& display, const Options& options)
   xcb_map_window(x, client_->window);
   xcb_set_input_focus(x, XCB_INPUT_FOCUS_POINTER_ROOT, client_->window, XCB_CURRENT_TIME);
   client_->painter = xcb_generate_id(x);
-  if (!x.check(xcb_create_gc_checked(x, client_->painter, client_->window, 0, nullptr))) {
+  constexpr std::uint32_t no_events = 0;
+  if (!x.check(xcb_create_gc_checked(x, client_->painter, client_->window, XCB_GC_GRAPHICS_EXPOSURES, &no_events))) {
     throw EngineError("The window could not be made");
   }
   reader_ = std::jthread([this](const std::stop_token& stop) {
@@ -103,6 +105,31 @@ void WatcherWindow::paint(const Rectangle& area, std::uint32_t color) {
   const xcb_rectangle_t rectangle{static_cast<std::int16_t>(area.left), static_cast<std::int16_t>(area.top),
                                   static_cast<std::uint16_t>(area.width), static_cast<std::uint16_t>(area.height)};
   x.check(xcb_poly_fill_rectangle_checked(x, client_->window, client_->painter, 1, &rectangle));
+}
+
+void WatcherWindow::load_page(std::uint32_t width, BytesView bgra) {
+  const X11Connection& x = *client_->x;
+  const std::size_t row = std::size_t{4} * width;
+  if (client_->page != XCB_NONE) xcb_free_pixmap(x, client_->page);
+  client_->page = xcb_generate_id(x);
+  xcb_create_pixmap(x, x.screen().root_depth, client_->page, client_->window, static_cast<std::uint16_t>(width),
+                    static_cast<std::uint16_t>(bgra.size() / row));
+  constexpr std::size_t rows_at_once = 32;  // servers take no larger requests
+  for (std::int16_t top = 0; !bgra.empty(); top += rows_at_once) {
+    const BytesView rows = bgra.first(std::min(bgra.size(), rows_at_once * row));
+    xcb_put_image(x, XCB_IMAGE_FORMAT_Z_PIXMAP, client_->page, client_->painter, static_cast<std::uint16_t>(width),
+                  static_cast<std::uint16_t>(rows.size() / row), 0, top, 0, x.screen().root_depth,
+                  static_cast<std::uint32_t>(rows.size()), rows.data());
+    bgra = bgra.subspan(rows.size());
+  }
+}
+
+void WatcherWindow::show_page(const Rectangle& area, std::uint32_t top) {
+  const X11Connection& x = *client_->x;
+  x.check(xcb_copy_area_checked(x, client_->page, client_->window, client_->painter,
+                                static_cast<std::int16_t>(area.left), static_cast<std::int16_t>(top),
+                                static_cast<std::int16_t>(area.left), static_cast<std::int16_t>(area.top),
+                                static_cast<std::uint16_t>(area.width), static_cast<std::uint16_t>(area.height)));
 }
 
 void WatcherWindow::set_cursor(const std::string& name) {

@@ -9,6 +9,7 @@
 #include <thread>
 #include <vector>
 
+#include "base/bytes.hpp"
 #include "base/clock.hpp"
 #include "platform/displays.hpp"
 
@@ -31,6 +32,12 @@ public:
   WatcherWindow& operator=(const WatcherWindow&) = delete;
 
   void paint(const Rectangle& area, std::uint32_t color);
+
+  /// Gives the server a picture, of four bytes a pixel in packed rows, that is wider or higher than the window may be.
+  void load_page(std::uint32_t width, BytesView bgra);
+  /// Shows a piece of the page at `area`, beginning with the page's row `top`.
+  void show_page(const Rectangle& area, std::uint32_t top);
+
   void set_cursor(const std::string& name);
 
   /// The events so far, once they satisfy `is_enough` or time is up.
