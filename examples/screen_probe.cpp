@@ -43,7 +43,7 @@ void save(const std::shared_ptr<platform::Seat>& seat, const char* file, std::st
   const auto picture = worker.slot()->wait_for_captured_frame(0, 5s);
   worker.stop_capture_worker();
   if (!picture) throw EngineError(media::capture_error_text(picture.error()));
-  const Bytes png = media::png_of(*picture->frame);
+  const SecretBytes png = media::png_of(*picture->frame);
   std::ofstream out(file, std::ios::binary);
   out.write(as_text(png).data(), static_cast<std::streamsize>(png.size()));
   if (!out.flush()) throw EngineError("The file cannot be written");

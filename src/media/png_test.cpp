@@ -9,7 +9,7 @@ namespace {
 TEST(Png, HoldsThePictureWithoutItsSpareBytes) {
   // Two pixels in each row, and four bytes that belong to none.
   const Pixels pixels = {1, 2, 3, 255, 4, 5, 6, 255, 99, 99, 99, 99, 7, 8, 9, 255, 10, 11, 12, 255, 99, 99, 99, 99};
-  const Bytes file = png_of(new_bgra_frame(2, 2, 12, pixels).value());
+  const SecretBytes file = png_of(new_bgra_frame(2, 2, 12, pixels).value());
   png_image image{};
   image.version = PNG_IMAGE_VERSION;
   ASSERT_NE(png_image_begin_read_from_memory(&image, file.data(), file.size()), 0);

@@ -19,7 +19,7 @@ bool begins_a_stream(BytesView access_unit) {
 void SessionMirror::mirror_encoded_frame(BytesView access_unit, Instant captured_at) {
   if (state_->receivers == 0) return;
   state_->frames.send(std::make_shared<const MirrorFrame>(
-      MirrorFrame{Bytes(access_unit.begin(), access_unit.end()), captured_at, begins_a_stream(access_unit)}));
+      MirrorFrame{SecretBytes(access_unit.begin(), access_unit.end()), captured_at, begins_a_stream(access_unit)}));
 }
 
 void SessionMirror::close() {

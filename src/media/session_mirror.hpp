@@ -7,14 +7,14 @@
 #include <variant>
 
 #include "async/broadcast.hpp"
-#include "base/bytes.hpp"
 #include "base/clock.hpp"
+#include "base/secret.hpp"
 
 namespace zelto::media {
 
 /// One encoded picture of the host, as every watcher gets it.
 struct MirrorFrame {
-  Bytes access_unit;  // Annex B
+  SecretBytes access_unit;  // Annex B
   Instant captured_at;
   bool is_keyframe;
 };
