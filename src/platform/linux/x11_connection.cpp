@@ -16,6 +16,13 @@
 namespace zelto::platform {
 namespace {
 
+/// The library looks for the server's password in a way that only one thread at a time may use.
+xcb_connection_t* connect_alone(const std::string& display, int& screen) {
+  static std::mutex mutex;
+  const std::lock_guard lock(mutex);
+  return xcb_connect(display.c_str(), &screen);
+}
+
 const xcb_screen_t* screen_number(xcb_connection_t* connection, int number) {
   auto screens = xcb_setup_roots_iterator(xcb_get_setup(connection));
   for (; screens.rem > 0 && number > 0; --number) xcb_screen_next(&screens);
@@ -64,7 +71,7 @@ bool has_wayland_monitors(const X11Connection& x) {
 Result<std::shared_ptr<X11Connection>> X11Connection::open(const std::string& display) {
   if (display.empty()) return tl::unexpected(Failure::not_found());
   int number = 0;
-  xcb_connection_t* const connection = xcb_connect(display.c_str(), &number);
+  xcb_connection_t* const connection = connect_alone(display, number);
   const xcb_screen_t* screen = nullptr;
   if (xcb_connection_has_error(connection) == 0) screen = screen_number(connection, number);
   if (screen == nullptr) {
