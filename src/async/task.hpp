@@ -36,21 +36,28 @@ public:
 
   Outcome() = default;
   explicit Outcome(Value value) : result_(std::in_place_index<1>, std::move(value)) {}
-  explicit Outcome(EngineError failure) : result_(std::in_place_index<2>, std::move(failure)) {}
+  /// To be called where `failure` was caught.
+  explicit Outcome(const EngineError& failure)
+      : result_(std::in_place_index<2>, Failure{std::current_exception(), &failure}) {}
 
   bool has_value() const { return result_.index() == 1; }
   bool ended_abnormally() const { return result_.index() == 0; }
-  const EngineError* failure() const { return std::get_if<2>(&result_); }
+  const EngineError* failure() const { return result_.index() == 2 ? std::get<2>(result_).error : nullptr; }
 
-  /// The value; throws the `EngineError`, or `TaskEnded`.
+  /// The value; throws the `EngineError` as it was thrown, or `TaskEnded`.
   T value() && {
-    if (auto* failure = std::get_if<2>(&result_)) throw std::move(*failure);
+    if (auto* failure = std::get_if<2>(&result_)) std::rethrow_exception(failure->exception);
     if (ended_abnormally()) throw TaskEnded();
     if constexpr (!std::is_void_v<T>) return std::get<1>(std::move(result_));
   }
 
 private:
-  std::variant<std::monostate, Value, EngineError> result_;
+  struct Failure {
+    std::exception_ptr exception;
+    const EngineError* error;  // inside the exception
+  };
+
+  std::variant<std::monostate, Value, Failure> result_;
 };
 
 namespace detail {

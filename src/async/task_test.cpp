@@ -33,13 +33,17 @@ TEST(Task, ends_in_one_of_three_ways) {
   const Runtime runtime({"test", 2});
   EXPECT_EQ(runtime.spawn([]() -> Awaitable<std::string> { co_return "value"; }()).wait().value(), "value");
 
+  struct Refusal : EngineError {
+    using EngineError::EngineError;
+  };
   auto refused = runtime.spawn([]() -> Awaitable<int> {
     co_await sleep_for(1ms);
-    throw EngineError("The engine is busy");
+    throw Refusal("The engine is busy");
   }());
-  const Outcome<int> refusal = refused.wait();
+  Outcome<int> refusal = refused.wait();
   ASSERT_NE(refusal.failure(), nullptr);
   EXPECT_STREQ(refusal.failure()->what(), "The engine is busy");
+  EXPECT_THROW(std::move(refusal).value(), Refusal);
 
   auto faulty = runtime.spawn([]() -> Awaitable<int> {
     co_await sleep_for(0s);
