@@ -2,18 +2,37 @@
 
 #include <openssl/x509_vfy.h>
 
+#include <cstdlib>
 #include <new>
 
 namespace zelto::net {
+namespace {
+
+const char* environment(const char* name) {
+  const char* value = std::getenv(name);
+  return value != nullptr && *value != '\0' ? value : nullptr;
+}
+
+}  // namespace
+
+void TrustedRootsDeleter::operator()(X509_STORE* roots) const {
+  X509_STORE_free(roots);
+}
+
+std::unique_ptr<X509_STORE, TrustedRootsDeleter> load_trusted_roots() {
+  std::unique_ptr<X509_STORE, TrustedRootsDeleter> store(X509_STORE_new());
+  if (!store) throw std::bad_alloc();
+  const char* file = environment("SSL_CERT_FILE");
+  const char* folder = environment("SSL_CERT_DIR");
+  if (file != nullptr) X509_STORE_load_file(store.get(), file);
+  if (folder != nullptr) X509_STORE_load_path(store.get(), folder);
+  if (file == nullptr && folder == nullptr) X509_STORE_set_default_paths(store.get());
+  return store;
+}
 
 X509_STORE* trusted_roots() {
   // Never freed: connections of a process that ends may still look here.
-  static X509_STORE* const roots = [] {
-    X509_STORE* store = X509_STORE_new();
-    if (store == nullptr) throw std::bad_alloc();
-    X509_STORE_set_default_paths(store);
-    return store;
-  }();
+  static X509_STORE* const roots = load_trusted_roots().release();
   return roots;
 }
 
