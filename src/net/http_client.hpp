@@ -27,6 +27,12 @@ enum class HttpFailure {
   too_large,
 };
 
+/// True when the way to the service failed: asking again may help.
+constexpr bool is_transient_network_error(HttpFailure failure) {
+  return failure == HttpFailure::no_address || failure == HttpFailure::no_connection ||
+         failure == HttpFailure::timed_out || failure == HttpFailure::cut;
+}
+
 template <class T>
 using HttpResult = tl::expected<T, HttpFailure>;
 
