@@ -6,6 +6,7 @@
 // listen. With --attached they end with their standard input, so that nothing is left when a test breaks off.
 
 import { readFileSync } from 'node:fs';
+import { openConnectionService } from './connection.mjs';
 import { openOrigin } from './origin.mjs';
 import { newState } from './state.mjs';
 
@@ -24,7 +25,7 @@ const services = {
   },
 };
 
-await Promise.all([openOrigin(services)]);
+await Promise.all([openOrigin(services), openConnectionService(services)]);
 console.log('ready');
 
 if (process.argv.includes('--attached')) process.stdin.resume().on('end', () => process.exit());
