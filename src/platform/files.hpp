@@ -14,7 +14,7 @@ namespace zelto::platform {
 /// Says which step of work on a file failed, and with which error of the system.
 class FileError : public std::system_error {
 public:
-  enum class Step { create_folder, create, write, flush, persist, open, inspect, not_a_file, read };
+  enum class Step { create_folder, create, write, flush, persist, open, inspect, not_a_file, read, remove };
 
   FileError(Step step, int error) : std::system_error(error, std::system_category()), step(step) {}
 
@@ -26,14 +26,23 @@ public:
 /// Creates the folder and its parents; what it creates only its owner can enter.
 void create_private_folder(const std::filesystem::path& folder);
 
+/// Whether a new content must also survive a power cut, which takes time.
+enum class Flush { yes, no };
+
 /// Replaces the file in one step: whatever stops the work, the file holds its old or its new content. Only the owner
 /// can read it.
-void replace_file(const std::filesystem::path& file, BytesView content);
+void replace_file(const std::filesystem::path& file, BytesView content, Flush flush = Flush::yes);
 
 /// Gives the file its first content. False when it exists already, whoever was faster; it is never replaced.
 bool create_file_once(const std::filesystem::path& file, BytesView content);
 
-/// Reads at most `limit` bytes of a regular file; nothing when it does not exist. Never waits at a pipe or a device.
+/// Deletes the file, if there is one, and what writers that were stopped left beside it.
+void remove_file(const std::filesystem::path& file);
+
+/// Reads the first `limit` bytes of a regular file; nothing when it does not exist. Never waits at a pipe or a device.
 std::optional<SecretBytes> read_file(const std::filesystem::path& file, std::size_t limit);
+
+/// Reads its last `limit` bytes.
+std::optional<SecretBytes> read_file_tail(const std::filesystem::path& file, std::size_t limit);
 
 }  // namespace zelto::platform

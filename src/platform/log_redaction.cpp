@@ -44,6 +44,15 @@ std::string redact_members(std::string_view word) {
   return result;
 }
 
+/// "Bearer" alone, or as the end of "authorization:Bearer": a token follows.
+bool announces_token(std::string_view word) {
+  constexpr std::string_view bearer = "bearer";
+  if (word.size() < bearer.size()) return false;
+  const std::size_t start = word.size() - bearer.size();
+  if (!equal_ignoring_ascii_case(word.substr(start), bearer)) return false;
+  return start == 0 || std::string_view("=:\"'").find(word[start - 1]) != std::string_view::npos;
+}
+
 std::string redact_word(std::string_view word, bool follows_bearer) {
   if (is_web_token(word)) return std::string(token_mark);
   if (follows_bearer) return std::string(word == token_mark ? token_mark : mark);
@@ -67,10 +76,10 @@ std::string redact_log_secrets(std::string_view message) {
       if (is_white_space(take_character(next))) break;
       rest = next;
     }
-    const std::string word = redact_word(message.substr(0, message.size() - rest.size()), follows_bearer);
+    const std::string_view word = message.substr(0, message.size() - rest.size());
     if (!line.empty()) line += ' ';
-    line += word;
-    follows_bearer = word == "Bearer";
+    line += redact_word(word, follows_bearer);
+    follows_bearer = announces_token(word);
     message = rest;
   }
   return line;

@@ -1,9 +1,8 @@
 #include <gtest/gtest.h>
+#include <sys/resource.h>
 #include <sys/stat.h>
-#include <sys/wait.h>
-#include <unistd.h>
 
-#include <cstdlib>
+#include <csignal>
 #include <fstream>
 #include <regex>
 #include <thread>
@@ -13,30 +12,15 @@
 #include "platform/files.hpp"
 #include "platform/folders.hpp"
 #include "platform/log.hpp"
+#include "platform/process_test_tools.hpp"
+#include "platform/test_home.hpp"
 
 namespace zelto::platform {
 namespace {
 
 namespace fs = std::filesystem;
 
-/// Gives each test a home of its own.
-class Storage : public testing::Test {
-protected:
-  Storage() {
-    char name[] = "/tmp/zelto-storage-XXXXXX";
-    home_ = ::mkdtemp(name);
-    ::setenv("XDG_DATA_HOME", home_.c_str(), 1);
-    ::unsetenv("LOCALAPPDATA");
-  }
-  ~Storage() override { fs::remove_all(home_); }
-
-  static std::string content(const fs::path& file) {
-    std::ifstream stream(file);
-    return {std::istreambuf_iterator<char>(stream), {}};
-  }
-
-  fs::path home_;
-};
+using Storage = TestHome;
 
 TEST_F(Storage, a_file_is_replaced_whole_and_created_once) {
   const fs::path file = home_ / "a" / "b" / "file";
@@ -45,7 +29,7 @@ TEST_F(Storage, a_file_is_replaced_whole_and_created_once) {
   replace_file(file, as_bytes("new"));
   EXPECT_FALSE(create_file_once(file, as_bytes("third")));
   EXPECT_EQ(content(file), "new");
-  EXPECT_EQ(std::distance(fs::directory_iterator(file.parent_path()), {}), 1);
+  EXPECT_EQ(names_in(file.parent_path()), std::vector<std::string>{"file"});
   struct stat info{};
   ASSERT_EQ(::stat(file.c_str(), &info), 0);
   EXPECT_EQ(info.st_mode & 0777, 0600u);
@@ -55,37 +39,75 @@ TEST_F(Storage, a_file_is_replaced_whole_and_created_once) {
 
 TEST_F(Storage, reading_stops_at_its_limit_and_at_what_is_no_file) {
   replace_file(home_ / "file", as_bytes("0123456789"));
-  EXPECT_EQ(read_file(home_ / "file", 4)->size(), 4u);
-  EXPECT_EQ(read_file(home_ / "file", 100)->size(), 10u);
+  EXPECT_EQ(as_text(*read_file(home_ / "file", 4)), "0123");
+  EXPECT_EQ(as_text(*read_file(home_ / "file", 100)), "0123456789");
+  EXPECT_EQ(as_text(*read_file_tail(home_ / "file", 4)), "6789");
+  EXPECT_EQ(as_text(*read_file_tail(home_ / "file", 100)), "0123456789");
   EXPECT_EQ(read_file(home_ / "none", 100), std::nullopt);
   ASSERT_EQ(::mkfifo((home_ / "pipe").c_str(), 0600), 0);
-  for (const char* name : {"pipe", "."}) {
+  const std::pair<const char*, FileError::Step> cases[] = {{"pipe", FileError::Step::not_a_file},
+                                                           {".", FileError::Step::open}};
+  for (const auto& [name, step] : cases) {
     try {
       read_file(home_ / name, 100);
       FAIL() << name;
     } catch (const FileError& error) {
-      EXPECT_EQ(error.step, FileError::Step::not_a_file);
+      EXPECT_EQ(error.step, step);
     }
   }
 }
 
-/// A writer that dies at any moment leaves the old content or the new one.
-TEST_F(Storage, a_killed_writer_leaves_no_torn_file) {
+TEST_F(Storage, a_killed_writer_leaves_the_old_file_or_the_new_one) {
   const fs::path file = home_ / "file";
-  const std::string contents[] = {std::string(200'000, 'a'), std::string(100'000, 'b')};
-  replace_file(file, as_bytes(contents[0]));
-  for (int round = 0; round < 40; ++round) {
-    const pid_t writer = ::fork();
-    if (writer == 0) {
-      ::alarm(5);  // should nobody be left to end it
-      for (int i = 0;; ++i) replace_file(file, as_bytes(contents[i % 2]));
+  replace_file(file, as_bytes("old"));
+  bool was_replaced = false;
+  const int deaths = kill_at_each_step([&] { replace_file(file, as_bytes("new")); },
+                                       [&] {
+                                         const std::string found = content(file);
+                                         EXPECT_TRUE(found == "old" || found == "new") << found;
+                                         was_replaced |= found == "new";
+                                         remove_file(file);
+                                         replace_file(file, as_bytes("old"));
+                                       });
+  EXPECT_GT(deaths, 10);
+  EXPECT_TRUE(was_replaced);
+}
+
+TEST_F(Storage, what_killed_writers_left_is_cleared_away) {
+  const fs::path file = home_ / "file";
+  const std::string leftover = ".file-" + std::string(32, 'a') + ".tmp";
+  const auto leave = [&](std::chrono::hours age) {
+    std::ofstream(home_ / leftover) << "half";
+    fs::last_write_time(home_ / leftover, fs::file_time_type::clock::now() - age);
+  };
+  leave(std::chrono::hours(0));
+  replace_file(file, as_bytes("new"));
+  EXPECT_EQ(names_in(home_), (std::vector<std::string>{leftover, "file"})) << "its writer may still be at work";
+  leave(std::chrono::hours(2));
+  replace_file(file, as_bytes("new"));
+  EXPECT_EQ(names_in(home_), std::vector<std::string>{"file"});
+  leave(std::chrono::hours(0));
+  remove_file(file);
+  EXPECT_EQ(names_in(home_), std::vector<std::string>{});
+}
+
+TEST_F(Storage, a_full_disk_keeps_the_old_file) {
+  const fs::path file = home_ / "file";
+  replace_file(file, as_bytes("old"));
+  const auto codes = run_processes(1, [&](int) {
+    ::signal(SIGXFSZ, SIG_IGN);
+    const rlimit space{1000, 1000};
+    ::setrlimit(RLIMIT_FSIZE, &space);
+    try {
+      replace_file(file, Bytes(2000));
+    } catch (const FileError& error) {
+      return error.step == FileError::Step::write ? 1 : 2;
     }
-    std::this_thread::sleep_for(std::chrono::microseconds(300 + 97 * round));
-    ::kill(writer, SIGKILL);
-    ::waitpid(writer, nullptr, 0);
-    const std::string found = content(file);
-    ASSERT_TRUE(found == contents[0] || found == contents[1]) << found.size();
-  }
+    return 0;
+  });
+  EXPECT_EQ(codes, std::vector<int>{1});
+  EXPECT_EQ(content(file), "old");
+  EXPECT_EQ(names_in(home_), std::vector<std::string>{"file"});
 }
 
 TEST_F(Storage, protected_data_tells_damage_from_a_foreign_key) {
@@ -105,6 +127,8 @@ TEST_F(Storage, protected_data_tells_damage_from_a_foreign_key) {
   EXPECT_EQ(code_of({1, 2, 3}), ProtectionError::damaged);
   fs::remove_all(home_ / "zelto-remote-keys");
   EXPECT_EQ(code_of(blob), ProtectionError::foreign_key);
+  protect_data(as_bytes("another"), ProtectionScope::user);
+  EXPECT_EQ(code_of(blob), ProtectionError::foreign_key);
 }
 
 TEST(Log, masks_secrets_word_by_word) {
@@ -116,6 +140,9 @@ TEST(Log, masks_secrets_word_by_word) {
       {token.substr(0, 24), token.substr(0, 24)},
       {"authorization: bearer opaque next", "authorization: Bearer [REDACTED] next"},
       {"Bearer " + token, "Bearer [REDACTED_JWT]"},
+      {"Authorization:Bearer opaque next", "Authorization:Bearer [REDACTED] next"},
+      {"authorization=bearer opaque next", "authorization=[REDACTED] [REDACTED] next"},
+      {"forbearer opaque", "forbearer opaque"},
       {"Bearer [REDACTED] Bearer [REDACTED_JWT]", "Bearer [REDACTED] Bearer [REDACTED_JWT]"},
       {"https://a/?a=1&access_token=x&b=2#c", "https://a/?a=1&access_token=[REDACTED]&b=2#c"},
       {"https://a/?a=1;secret=x;password=y", "https://a/?a=1;secret=[REDACTED];password=[REDACTED]"},

@@ -29,8 +29,8 @@ std::filesystem::path key_file(ProtectionScope scope) {
   return *folder / "zelto-remote-keys" / "user.key";
 }
 
-std::optional<Seed> read_key(const std::filesystem::path& file) {
-  const auto content = read_file(file, Seed::size() + 1);
+std::optional<Seed> read_key(ProtectionScope scope) {
+  const auto content = read_file(key_file(scope), Seed::size() + 1);
   if (!content) return std::nullopt;
   if (content->size() != Seed::size()) throw ProtectionError(ProtectionError::damaged);
   Seed key;
@@ -40,15 +40,21 @@ std::optional<Seed> read_key(const std::filesystem::path& file) {
 
 /// The key is made once, by whoever needs it first, and never replaced: all that it protects would be lost.
 Seed load_or_create_key(ProtectionScope scope) {
+  if (const auto key = read_key(scope)) return *key;
+  const std::filesystem::path file = key_file(scope);
+  create_private_folder(file.parent_path());
+  Seed fresh;
+  fill_random({fresh.data(), Seed::size()});
+  create_file_once(file, fresh);
+  if (const auto key = read_key(scope)) return *key;
+  throw FileError(FileError::Step::open, ENOENT);
+}
+
+/// Files of keys fail with the system's code, like everything else here.
+template <class Work>
+auto with_codes(Work work) {
   try {
-    const std::filesystem::path file = key_file(scope);
-    if (const auto key = read_key(file)) return *key;
-    create_private_folder(file.parent_path());
-    Seed fresh;
-    fill_random({fresh.data(), Seed::size()});
-    create_file_once(file, fresh);
-    if (const auto key = read_key(file)) return *key;
-    throw ProtectionError(0x80070000 + ENOENT);
+    return work();
   } catch (const FileError& error) {
     throw ProtectionError(0x80070000 + static_cast<std::uint32_t>(error.code().value()));
   }
@@ -73,7 +79,7 @@ void require(int result) {
 }  // namespace
 
 Bytes protect_data(BytesView data, ProtectionScope scope) {
-  const Seed key = load_or_create_key(scope);
+  const Seed key = with_codes([&] { return load_or_create_key(scope); });
   Bytes blob = header_of(key, scope);
   append(blob, random_array<nonce_size>());
   const std::size_t start = blob.size();
@@ -93,8 +99,9 @@ SecretBytes unprotect_data(BytesView blob, ProtectionScope scope) {
   if (blob.size() < header_size + nonce_size + tag_size || blob[0] != version) {
     throw ProtectionError(ProtectionError::damaged);
   }
-  const Seed key = load_or_create_key(scope);
-  const Bytes header = header_of(key, scope);
+  const auto key = with_codes([&] { return read_key(scope); });
+  if (!key) throw ProtectionError(ProtectionError::foreign_key);
+  const Bytes header = header_of(*key, scope);
   if (!std::equal(header.begin(), header.end(), blob.begin())) throw ProtectionError(ProtectionError::foreign_key);
 
   const BytesView nonce = blob.subspan(header_size, nonce_size);
@@ -104,7 +111,7 @@ SecretBytes unprotect_data(BytesView blob, ProtectionScope scope) {
 
   const Context context(EVP_CIPHER_CTX_new());
   int size = 0;
-  require(EVP_DecryptInit_ex(context.get(), EVP_aes_256_gcm(), nullptr, key.data(), nonce.data()));
+  require(EVP_DecryptInit_ex(context.get(), EVP_aes_256_gcm(), nullptr, key->data(), nonce.data()));
   require(EVP_DecryptUpdate(context.get(), nullptr, &size, header.data(), header_size));
   require(EVP_DecryptUpdate(context.get(), data.data(), &size, encrypted.data(), static_cast<int>(encrypted.size())));
   require(EVP_CIPHER_CTX_ctrl(context.get(), EVP_CTRL_GCM_SET_TAG, tag_size, tag.data()));

@@ -4,12 +4,14 @@
 #include <sys/stat.h>
 #include <unistd.h>
 
+#include <algorithm>
 #include <cerrno>
+#include <chrono>
 #include <string>
-#include <utility>
 
 #include "base/crypto.hpp"
 #include "base/encoding.hpp"
+#include "platform/linux/descriptor.hpp"
 
 namespace zelto::platform {
 namespace {
@@ -20,38 +22,39 @@ using Step = FileError::Step;
   throw FileError(step, errno);
 }
 
-class Descriptor {
-public:
-  explicit Descriptor(int number) : number_(number) {}
-  Descriptor(const Descriptor&) = delete;
-  Descriptor& operator=(const Descriptor&) = delete;
-  ~Descriptor() {
-    if (number_ >= 0) ::close(number_);
-  }
-  operator int() const { return number_; }
+/// Temporary files are named after their destination: ".name-", 32 digits, ".tmp".
+std::string temporary_prefix(const std::filesystem::path& destination) {
+  return "." + destination.filename().string() + "-";
+}
+constexpr std::size_t temporary_suffix_size = 36;
 
-  /// Errors of a delayed write may only show here.
-  void close() {
-    const int number = std::exchange(number_, -1);
-    if (::close(number) != 0) fail(Step::flush);
+/// Deletes temporary files that nobody will move any more, because their writers were stopped.
+void remove_temporaries(const std::filesystem::path& destination, std::chrono::seconds age) {
+  const std::string prefix = temporary_prefix(destination);
+  const auto oldest_in_use = std::filesystem::file_time_type::clock::now() - age;
+  std::error_code ignored;
+  for (std::filesystem::directory_iterator entry(destination.parent_path(), ignored), end; entry != end;
+       entry.increment(ignored)) {
+    const std::string name = entry->path().filename().string();
+    if (name.size() != prefix.size() + temporary_suffix_size || !name.starts_with(prefix)) continue;
+    const auto written = entry->last_write_time(ignored);
+    if (!ignored && written <= oldest_in_use) std::filesystem::remove(entry->path(), ignored);
   }
-
-private:
-  int number_;
-};
+}
 
 /// A file beside its future place, deleted unless it moves there.
 class TemporaryFile {
 public:
-  TemporaryFile(const std::filesystem::path& destination, BytesView content)
-      : path_(destination.parent_path() /
-              ("." + destination.filename().string() + "-" + to_hex(random_array<16>()) + ".tmp")) {
+  TemporaryFile(const std::filesystem::path& destination, BytesView content, Flush flush)
+      : path_(destination.parent_path() / (temporary_prefix(destination) + to_hex(random_array<16>()) + ".tmp")) {
+    remove_temporaries(destination, std::chrono::hours(1));
     Descriptor file(::open(path_.c_str(), O_WRONLY | O_CREAT | O_EXCL | O_CLOEXEC, 0600));
     if (file < 0) fail(Step::create);
     try {
       write_all(file, content);
-      if (::fsync(file) != 0) fail(Step::flush);
-      file.close();
+      if (flush == Flush::yes && ::fsync(file) != 0) fail(Step::flush);
+      // Errors of a delayed write may only show here.
+      if (::close(file.release()) != 0) fail(Step::flush);
     } catch (...) {
       ::unlink(path_.c_str());
       throw;
@@ -82,6 +85,38 @@ void flush_folder(const std::filesystem::path& folder) {
   if (directory >= 0) ::fsync(directory);
 }
 
+enum class Part { start, end };
+
+std::optional<SecretBytes> read_part(const std::filesystem::path& file, std::size_t limit, Part part) {
+  const Descriptor source(::open(file.c_str(), O_RDONLY | O_NONBLOCK | O_CLOEXEC));
+  if (source < 0) {
+    if (errno == ENOENT) return std::nullopt;
+    fail(Step::open);
+  }
+  struct stat info{};
+  if (::fstat(source, &info) != 0) fail(Step::inspect);
+  if (S_ISDIR(info.st_mode)) throw FileError(Step::open, EISDIR);
+  if (!S_ISREG(info.st_mode)) throw FileError(Step::not_a_file, EINVAL);
+  const auto whole_size = static_cast<std::size_t>(info.st_size);
+  if (part == Part::end && whole_size > limit) {
+    if (::lseek(source, static_cast<off_t>(whole_size - limit), SEEK_SET) < 0) fail(Step::read);
+  }
+
+  // The file may grow meanwhile, and some files of the system state no size.
+  SecretBytes content(std::min(limit, whole_size + 1));
+  std::size_t size = 0;
+  while (size < limit) {
+    if (size == content.size()) content.resize(std::min(limit, content.size() * 2));
+    const ssize_t read = ::read(source, content.data() + size, content.size() - size);
+    if (read < 0 && errno == EINTR) continue;
+    if (read < 0) fail(Step::read);
+    if (read == 0) break;
+    size += static_cast<std::size_t>(read);
+  }
+  content.resize(size);
+  return content;
+}
+
 }  // namespace
 
 void create_private_folder(const std::filesystem::path& folder) {
@@ -95,14 +130,14 @@ void create_private_folder(const std::filesystem::path& folder) {
   throw FileError(Step::create_folder, error);
 }
 
-void replace_file(const std::filesystem::path& file, BytesView content) {
-  const TemporaryFile temporary(file, content);
+void replace_file(const std::filesystem::path& file, BytesView content, Flush flush) {
+  const TemporaryFile temporary(file, content, flush);
   if (::rename(temporary.path(), file.c_str()) != 0) fail(Step::persist);
-  flush_folder(file.parent_path());
+  if (flush == Flush::yes) flush_folder(file.parent_path());
 }
 
 bool create_file_once(const std::filesystem::path& file, BytesView content) {
-  const TemporaryFile temporary(file, content);
+  const TemporaryFile temporary(file, content, Flush::yes);
   if (::link(temporary.path(), file.c_str()) != 0) {
     if (errno == EEXIST) return false;
     fail(Step::persist);
@@ -111,28 +146,21 @@ bool create_file_once(const std::filesystem::path& file, BytesView content) {
   return true;
 }
 
-std::optional<SecretBytes> read_file(const std::filesystem::path& file, std::size_t limit) {
-  const Descriptor source(::open(file.c_str(), O_RDONLY | O_NONBLOCK | O_CLOEXEC));
-  if (source < 0) {
-    if (errno == ENOENT) return std::nullopt;
-    fail(Step::open);
+void remove_file(const std::filesystem::path& file) {
+  remove_temporaries(file, std::chrono::seconds(0));
+  if (::unlink(file.c_str()) == 0) {
+    flush_folder(file.parent_path());
+  } else if (errno != ENOENT) {
+    fail(Step::remove);
   }
-  struct stat info{};
-  if (::fstat(source, &info) != 0) fail(Step::inspect);
-  if (!S_ISREG(info.st_mode)) throw FileError(Step::not_a_file, EINVAL);
+}
 
-  SecretBytes content(std::min(limit, static_cast<std::size_t>(info.st_size) + 1));
-  std::size_t size = 0;
-  while (size < limit) {
-    if (size == content.size()) content.resize(std::min(limit, content.size() * 2));
-    const ssize_t read = ::read(source, content.data() + size, content.size() - size);
-    if (read < 0 && errno == EINTR) continue;
-    if (read < 0) fail(Step::read);
-    if (read == 0) break;
-    size += static_cast<std::size_t>(read);
-  }
-  content.resize(size);
-  return content;
+std::optional<SecretBytes> read_file(const std::filesystem::path& file, std::size_t limit) {
+  return read_part(file, limit, Part::start);
+}
+
+std::optional<SecretBytes> read_file_tail(const std::filesystem::path& file, std::size_t limit) {
+  return read_part(file, limit, Part::end);
 }
 
 }  // namespace zelto::platform
