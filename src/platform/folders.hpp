@@ -8,6 +8,9 @@ namespace zelto::platform {
 /// Where programs keep a person's data; none when the account has no home.
 std::optional<std::filesystem::path> user_data_folder();
 
+/// Where programs keep a person's settings for the desktop; none when the account has no home.
+std::optional<std::filesystem::path> user_config_folder();
+
 /// Identities, the remembered sign-in and the agent's files.
 std::optional<std::filesystem::path> identity_folder();
 

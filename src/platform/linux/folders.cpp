@@ -30,12 +30,21 @@ std::optional<std::filesystem::path> inside(std::optional<std::filesystem::path>
   return *folder / name;
 }
 
+/// The folder that the variable names, else the one at its usual place in the home.
+std::optional<std::filesystem::path> base_folder(const char* variable, const char* usual_place) {
+  if (auto folder = folder_of_variable(variable)) return folder;
+  auto home = folder_of_variable("HOME");
+  return inside(home ? home : home_of_account(), usual_place);
+}
+
 }  // namespace
 
 std::optional<std::filesystem::path> user_data_folder() {
-  if (auto folder = folder_of_variable("XDG_DATA_HOME")) return folder;
-  auto home = folder_of_variable("HOME");
-  return inside(home ? home : home_of_account(), ".local/share");
+  return base_folder("XDG_DATA_HOME", ".local/share");
+}
+
+std::optional<std::filesystem::path> user_config_folder() {
+  return base_folder("XDG_CONFIG_HOME", ".config");
 }
 
 std::optional<std::filesystem::path> identity_folder() {

@@ -1,0 +1,54 @@
+#include "platform/autostart.hpp"
+
+#include <gtest/gtest.h>
+
+#include "base/error.hpp"
+#include "platform/linux/autostart_entry.hpp"
+#include "platform/programs.hpp"
+#include "platform/test_home.hpp"
+
+namespace zelto::platform {
+namespace {
+
+using Autostart = TestHome;
+
+TEST_F(Autostart, is_switched_on_and_off) {
+  EXPECT_FALSE(autostart_enabled());
+  set_autostart(false);
+  set_autostart(true);
+  set_autostart(true);
+  EXPECT_TRUE(autostart_enabled());
+  const std::filesystem::path entry = home_ / "autostart" / "zelto-remote.desktop";
+  const std::string program = std::filesystem::read_symlink("/proc/self/exe");
+  EXPECT_EQ(content(entry),
+            "[Desktop Entry]\nType=Application\nName=Zelto Remote\nExec=\"" + program + "\" --autostart\n");
+  std::ofstream(entry, std::ios::app) << "Hidden=true\n";
+  EXPECT_FALSE(autostart_enabled());
+  set_autostart(true);
+  EXPECT_TRUE(autostart_enabled());
+  set_autostart(false);
+  EXPECT_FALSE(autostart_enabled());
+  EXPECT_FALSE(std::filesystem::exists(entry));
+}
+
+TEST_F(Autostart, a_desktop_starts_exactly_the_program) {
+  const std::filesystem::path folder = home_ / R"(a b$c\d'`e;f)";
+  std::filesystem::create_directory(folder);
+  const std::string program = folder / "program";
+  std::ofstream(program) << "#!/bin/sh\necho \"$0|$*\" > \"$0.part\"; mv \"$0.part\" \"$0.seen\"\n";
+  std::filesystem::permissions(program, std::filesystem::perms::owner_all);
+  std::ofstream(home_ / "entry.desktop") << autostart_entry(program);
+  ASSERT_EQ(run_program({"gio", "launch", home_ / "entry.desktop"}, std::chrono::seconds(20), 1000).exit_code, 0);
+  for (int i = 0; i < 1000 && !std::filesystem::exists(program + ".seen"); ++i) {
+    std::this_thread::sleep_for(std::chrono::milliseconds(10));
+  }
+  EXPECT_EQ(content(program + ".seen"), program + "|--autostart\n");
+}
+
+TEST(AutostartEntry, refuses_paths_that_it_cannot_hold) {
+  EXPECT_NE(autostart_entry("/100%/a").find("\"/100%%/a\""), std::string::npos);
+  for (const char* path : {"/a\"b", "/a\nb", "/a\xc2\x85", "/a\xff"}) EXPECT_THROW(autostart_entry(path), EngineError);
+}
+
+}  // namespace
+}  // namespace zelto::platform

@@ -1,0 +1,51 @@
+#include "platform/autostart.hpp"
+
+#include <filesystem>
+#include <optional>
+#include <string>
+
+#include "base/error.hpp"
+#include "platform/files.hpp"
+#include "platform/folders.hpp"
+#include "platform/linux/autostart_entry.hpp"
+#include "platform/running_program.hpp"
+
+namespace zelto::platform {
+namespace {
+
+std::optional<std::filesystem::path> entry_file() {
+  const auto folder = user_config_folder();
+  if (!folder) return std::nullopt;
+  return *folder / "autostart" / "zelto-remote.desktop";
+}
+
+}  // namespace
+
+void set_autostart(bool enable) {
+  if (!enable && !autostart_enabled()) return;
+  const std::string entry = enable ? autostart_entry(running_program().native()) : "";
+  try {
+    const auto file = entry_file();
+    if (!file) throw EngineError("Cannot change the startup setting");
+    if (!enable) return remove_file(*file);
+    create_private_folder(file->parent_path());
+    replace_file(*file, as_bytes(entry));
+  } catch (const FileError&) {
+    throw EngineError("Cannot change the startup setting");
+  }
+}
+
+bool autostart_enabled() try {
+  const auto file = entry_file();
+  const auto entry = file ? read_file(*file, 65'536) : std::nullopt;
+  // The settings of some desktops switch an entry off by hiding it.
+  return entry && as_text(*entry).find("\nHidden=true") == std::string_view::npos;
+} catch (const FileError&) {
+  return false;
+}
+
+bool launched_with_autostart() {
+  return started_with_argument(autostart_argument);
+}
+
+}  // namespace zelto::platform

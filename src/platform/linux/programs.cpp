@@ -1,0 +1,205 @@
+#include "platform/programs.hpp"
+
+#include <fcntl.h>
+#include <poll.h>
+#include <spawn.h>
+#include <sys/ioctl.h>
+#include <sys/wait.h>
+#include <unistd.h>
+
+#include <algorithm>
+#include <array>
+#include <cerrno>
+#include <chrono>
+#include <mutex>
+#include <utility>
+
+#include "platform/linux/descriptor.hpp"
+
+extern "C" {
+#include <sys/pidfd.h>  // says nothing of C++ itself
+}
+
+namespace zelto::platform {
+namespace {
+
+using Step = ProgramError::Step;
+
+/// Collects what a program writes into one of its streams. What exceeds the limit is read and dropped, so that a
+/// talkative program never waits for us.
+class Collector {
+public:
+  explicit Collector(std::size_t limit) : limit_(limit) {
+    int ends[2];
+    if (::pipe2(ends, O_CLOEXEC) != 0) throw ProgramError(Step::start, errno);
+    read_ = Descriptor(ends[0]);
+    write_ = Descriptor(ends[1]);
+  }
+
+  int write_end() const { return write_; }
+  void close_write_end() { write_ = Descriptor(); }
+  int read_end() const { return read_; }  // -1 after the end of the stream
+
+  /// Only when something can be read.
+  void read_some() { read(buffer_.size()); }
+
+  /// Takes what is there and doesn't wait for more: others may hold the stream open.
+  std::string finish() {
+    int available = 0;
+    if (read_ >= 0) ::ioctl(read_, FIONREAD, &available);
+    for (auto rest = static_cast<std::size_t>(available); rest > 0 && read_ >= 0;) rest -= read(rest);
+    return std::move(text_);
+  }
+
+private:
+  std::size_t read(std::size_t most) {
+    const ssize_t size = ::read(read_, buffer_.data(), std::min(most, buffer_.size()));
+    if (size < 0 && errno == EINTR) return 0;
+    if (size < 0) throw ProgramError(Step::output, errno);
+    if (size == 0) read_ = Descriptor();
+    text_.append(buffer_.data(), std::min(static_cast<std::size_t>(size), limit_ - text_.size()));
+    return static_cast<std::size_t>(size);
+  }
+
+  std::size_t limit_;
+  Descriptor read_;
+  Descriptor write_;
+  std::string text_;
+  std::array<char, 16384> buffer_;
+};
+
+/// Another program of ours, first in a process group of its own.
+class Process {
+public:
+  Process(const CommandLine& command, int output, int errors) {
+    // The application may have changed what a program inherits: signals that it ignores, files that it left open.
+    posix_spawnattr_t attributes;
+    posix_spawnattr_init(&attributes);
+    sigset_t signals;
+    sigfillset(&signals);
+    posix_spawnattr_setsigdefault(&attributes, &signals);
+    sigemptyset(&signals);
+    posix_spawnattr_setsigmask(&attributes, &signals);
+    posix_spawnattr_setpgroup(&attributes, 0);
+    posix_spawnattr_setflags(&attributes, POSIX_SPAWN_SETSIGDEF | POSIX_SPAWN_SETSIGMASK | POSIX_SPAWN_SETPGROUP);
+
+    posix_spawn_file_actions_t files;
+    posix_spawn_file_actions_init(&files);
+    posix_spawn_file_actions_adddup2(&files, output, STDOUT_FILENO);
+    posix_spawn_file_actions_adddup2(&files, errors, STDERR_FILENO);
+    posix_spawn_file_actions_addopen(&files, STDIN_FILENO, "/dev/null", O_RDONLY, 0);
+    posix_spawn_file_actions_addclosefrom_np(&files, STDERR_FILENO + 1);
+
+    std::vector<char*> arguments;
+    for (const std::string& argument : command) arguments.push_back(const_cast<char*>(argument.c_str()));
+    arguments.push_back(nullptr);
+    const int error = ::posix_spawnp(&id_, arguments[0], &files, &attributes, arguments.data(), environ);
+    posix_spawn_file_actions_destroy(&files);
+    posix_spawnattr_destroy(&attributes);
+    if (error != 0) throw ProgramError(Step::start, error);
+
+    end_ = Descriptor(::pidfd_open(id_, 0));
+    if (end_ < 0) {
+      const int failure = errno;
+      end_group();
+      throw ProgramError(Step::wait, failure);
+    }
+  }
+
+  pid_t id() const { return id_; }
+
+  /// Readable once the program has ended.
+  int end() const { return end_; }
+
+  int exit_code() {
+    int status = 0;
+    while (::waitpid(id_, &status, 0) < 0) {
+      if (errno != EINTR) throw ProgramError(Step::wait, errno);
+    }
+    return WIFEXITED(status) ? WEXITSTATUS(status) : 128 + WTERMSIG(status);
+  }
+
+  /// Ends the program and all that it started. Before `exit_code`, which lets others take its number.
+  void end_group() {
+    ::kill(-id_, SIGKILL);
+    while (::waitpid(id_, nullptr, 0) < 0 && errno == EINTR) {
+    }
+  }
+
+private:
+  pid_t id_ = 0;
+  Descriptor end_;
+};
+
+/// Waits until one of the streams has something, or ends. False when the deadline came first.
+bool wait_for_any(std::span<pollfd> streams, Instant deadline) {
+  while (true) {
+    const auto rest = std::chrono::ceil<std::chrono::milliseconds>(deadline - SteadyClock::now());
+    const auto limit = std::clamp<std::chrono::milliseconds::rep>(rest.count(), 0, 3'600'000);
+    const int ready = ::poll(streams.data(), streams.size(), static_cast<int>(limit));
+    if (ready > 0) return true;
+    if (ready < 0 && errno != EINTR) throw ProgramError(Step::wait, errno);
+    if (SteadyClock::now() >= deadline) return false;
+  }
+}
+
+/// Programs that were left to themselves. The system keeps the result of each until somebody asks.
+class LeftPrograms {
+public:
+  void add(pid_t id) {
+    const std::lock_guard lock(mutex_);
+    ids_.push_back(id);
+  }
+  void collect_results() {
+    const std::lock_guard lock(mutex_);
+    std::erase_if(ids_, [](pid_t id) { return ::waitpid(id, nullptr, WNOHANG) != 0; });
+  }
+
+private:
+  std::mutex mutex_;
+  std::vector<pid_t> ids_;
+};
+
+}  // namespace
+
+ProgramRun run_program(const CommandLine& command, Duration time_limit, std::size_t output_limit) {
+  const Instant deadline = SteadyClock::now() + time_limit;
+  Collector output(output_limit);
+  Collector errors(output_limit);
+  Process process(command, output.write_end(), errors.write_end());
+  output.close_write_end();
+  errors.close_write_end();
+  try {
+    while (true) {
+      pollfd streams[] = {{process.end(), POLLIN, 0}, {output.read_end(), POLLIN, 0}, {errors.read_end(), POLLIN, 0}};
+      if (!wait_for_any(streams, deadline)) {
+        process.end_group();
+        return {};
+      }
+      if (streams[0].revents != 0) break;
+      if (streams[1].revents != 0) output.read_some();
+      if (streams[2].revents != 0) errors.read_some();
+    }
+  } catch (const ProgramError&) {
+    process.end_group();
+    throw;
+  }
+  const int exit_code = process.exit_code();
+  return {exit_code, output.finish(), errors.finish()};
+}
+
+bool launch_program(const CommandLine& command, Duration patience) try {
+  static LeftPrograms left;
+  left.collect_results();
+  const Instant deadline = SteadyClock::now() + patience;
+  const Descriptor nowhere(::open("/dev/null", O_WRONLY | O_CLOEXEC));
+  Process process(command, nowhere, nowhere);
+  pollfd end[] = {{process.end(), POLLIN, 0}};
+  if (wait_for_any(end, deadline)) return process.exit_code() == 0;
+  left.add(process.id());
+  return true;
+} catch (const ProgramError&) {
+  return false;
+}
+
+}  // namespace zelto::platform

@@ -1,0 +1,33 @@
+#include "platform/running_program.hpp"
+
+#include <fstream>
+#include <string>
+#include <system_error>
+
+#include "base/error.hpp"
+
+namespace zelto::platform {
+
+std::filesystem::path running_program() {
+  std::error_code failure;
+  const std::filesystem::path program = std::filesystem::read_symlink("/proc/self/exe", failure);
+  if (failure) throw EngineError("Cannot locate Zelto Remote");
+
+  // So the system calls a program whose file was replaced since. The new one has the old name.
+  std::string_view name = program.native();
+  constexpr std::string_view replaced = " (deleted)";
+  if (name.ends_with(replaced) && !std::filesystem::exists(program, failure)) name.remove_suffix(replaced.size());
+  return name;
+}
+
+bool started_with_argument(std::string_view argument) {
+  std::ifstream command_line("/proc/self/cmdline", std::ios::binary);
+  std::string given;
+  std::getline(command_line, given, '\0');  // the program's name
+  while (std::getline(command_line, given, '\0')) {
+    if (given == argument) return true;
+  }
+  return false;
+}
+
+}  // namespace zelto::platform
