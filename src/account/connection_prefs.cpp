@@ -1,0 +1,103 @@
+#include "account/connection_prefs.hpp"
+
+#include <fmt/format.h>
+
+#include <algorithm>
+#include <atomic>
+#include <mutex>
+#include <optional>
+
+#include "base/error.hpp"
+#include "base/json.hpp"
+#include "platform/files.hpp"
+#include "platform/folders.hpp"
+#include "platform/log.hpp"
+
+namespace zelto::account {
+namespace {
+
+constexpr std::uint32_t longest_idle_timeout = 480;
+
+struct ConnectionPrefs {
+  bool relay_only = false;
+  std::uint32_t idle_timeout_minutes = 0;
+};
+constexpr auto json_record(json::Tag<ConnectionPrefs>) {
+  return json::record(json::field("relay_only", &ConnectionPrefs::relay_only, json::defaulted),
+                      json::field("idle_timeout_minutes", &ConnectionPrefs::idle_timeout_minutes, json::defaulted));
+}
+
+std::optional<std::filesystem::path> connection_prefs_path() {
+  const auto folder = platform::settings_folder();
+  if (!folder) return std::nullopt;
+  return *folder / "connection-prefs.json";
+}
+
+/// What can't be read counts as never chosen.
+ConnectionPrefs load_connection_prefs() try {
+  constexpr std::size_t largest_file = 65'536;
+  const auto path = connection_prefs_path();
+  const auto text = path ? platform::read_file(*path, largest_file) : std::nullopt;
+  return text ? json::try_read<ConnectionPrefs>(*text).value_or(ConnectionPrefs{}) : ConnectionPrefs{};
+} catch (const platform::FileError&) {
+  return {};
+}
+
+void save_connection_prefs(const ConnectionPrefs& prefs) {
+  const auto path = connection_prefs_path();
+  if (!path) throw EngineError("Cannot determine preferences path");
+  try {
+    platform::create_private_folder(path->parent_path());
+    platform::replace_file(*path, json::write(prefs, json::Layout::pretty).bytes());
+  } catch (const platform::FileError& error) {
+    const char* failure = error.step == platform::FileError::Step::create_folder ? "Cannot create preferences dir"
+                                                                                 : "Cannot write preferences";
+    throw EngineError(fmt::format("{}: {}", failure, error.code().message()));
+  }
+}
+
+/// The choices of this process. Whoever reads one never waits for the disk, except at the first time.
+struct CurrentPrefs {
+  explicit CurrentPrefs(const ConnectionPrefs& stored)
+      : relay_only(stored.relay_only),
+        idle_timeout_minutes(std::min(stored.idle_timeout_minutes, longest_idle_timeout)) {}
+
+  std::atomic<bool> relay_only;
+  std::atomic<std::uint32_t> idle_timeout_minutes;
+  std::mutex one_setter;
+};
+
+CurrentPrefs& current() {
+  static CurrentPrefs prefs(load_connection_prefs());
+  return prefs;
+}
+
+template <class T>
+void change(std::atomic<T> CurrentPrefs::* choice, T value, const std::string& log_line) {
+  CurrentPrefs& prefs = current();
+  const std::lock_guard lock(prefs.one_setter);
+  prefs.*choice = value;
+  save_connection_prefs({prefs.relay_only, prefs.idle_timeout_minutes});
+  platform::append_log_line("settings", log_line);
+}
+
+}  // namespace
+
+bool relay_only_pref() {
+  return current().relay_only;
+}
+
+void set_relay_only_pref(bool relay_only) {
+  change(&CurrentPrefs::relay_only, relay_only, fmt::format("relay_only={}", relay_only));
+}
+
+std::uint32_t idle_timeout_pref() {
+  return current().idle_timeout_minutes;
+}
+
+void set_idle_timeout_pref(std::uint32_t minutes) {
+  const std::uint32_t limited = std::min(minutes, longest_idle_timeout);
+  change(&CurrentPrefs::idle_timeout_minutes, limited, fmt::format("idle_timeout_minutes={}", limited));
+}
+
+}  // namespace zelto::account
