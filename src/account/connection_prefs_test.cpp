@@ -4,22 +4,22 @@
 
 #include "base/error.hpp"
 #include "platform/log.hpp"
-#include "platform/process_test_tools.hpp"
-#include "platform/test_home.hpp"
+#include "support/processes.hpp"
+#include "support/test_home.hpp"
 
 namespace zelto::account {
 namespace {
 
-class ConnectionPrefs : public platform::TestHome {
+class ConnectionPrefs : public test::TestHome {
 protected:
   /// The choices are read once for each process, so each case has a process of its own.
   template <class Work>
   static void in_new_process(Work work) {
-    EXPECT_EQ(platform::run_processes(1,
-                                      [&](int) {
-                                        work();
-                                        return testing::Test::HasFailure() ? 1 : 0;
-                                      }),
+    EXPECT_EQ(test::run_processes(1,
+                                  [&](int) {
+                                    work();
+                                    return testing::Test::HasFailure() ? 1 : 0;
+                                  }),
               std::vector<int>{0});
   }
 
@@ -94,12 +94,12 @@ TEST_F(ConnectionPrefs, a_choice_that_cannot_be_saved_still_holds) {
 TEST_F(ConnectionPrefs, a_killed_process_never_loses_a_choice) {
   const std::string relay_only = R"({"relay_only": true})";
   store(relay_only);
-  platform::kill_at_each_step([] { set_idle_timeout_pref(30); },
-                              [&] {
-                                in_new_process([] { EXPECT_TRUE(relay_only_pref()); });
-                                std::filesystem::remove_all(file_.parent_path());
-                                store(relay_only);
-                              });
+  test::kill_at_each_step([] { set_idle_timeout_pref(30); },
+                          [&] {
+                            in_new_process([] { EXPECT_TRUE(relay_only_pref()); });
+                            std::filesystem::remove_all(file_.parent_path());
+                            store(relay_only);
+                          });
 }
 
 }  // namespace

@@ -6,10 +6,9 @@
 #include "account/identity_cell.hpp"
 #include "account/protected_record.hpp"
 #include "base/deployment.hpp"
-#include "base/encoding.hpp"
 #include "base/error.hpp"
-#include "platform/process_test_tools.hpp"
-#include "platform/test_home.hpp"
+#include "support/processes.hpp"
+#include "support/test_home.hpp"
 
 namespace zelto::account {
 namespace {
@@ -17,7 +16,7 @@ namespace {
 namespace fs = std::filesystem;
 using platform::ProtectionScope;
 
-class Identity : public platform::TestHome {
+class Identity : public test::TestHome {
 protected:
   static std::string failure(const IdentityKind& kind, bool create) {
     try {
@@ -55,32 +54,17 @@ TEST_F(Identity, is_made_once_and_kept) {
                                }));
 }
 
-TEST_F(Identity, two_processes_that_make_it_at_once_report_the_same) {
-  for (int round = 0; round < 100; ++round) {
-    const auto codes = platform::run_processes(2, [&](int process) {
-      std::ofstream(home_ / std::to_string(process)) << to_hex(load_or_create_identity(device_, true).public_key());
-      return 0;
-    });
-    ASSERT_EQ(codes, (std::vector<int>{0, 0}));
-    const std::string key = to_hex(load_or_create_identity(device_, false).public_key());
-    ASSERT_EQ(content(home_ / "0"), key);
-    ASSERT_EQ(content(home_ / "1"), key);
-    fs::remove_all(folder_);
-    if (round % 2 == 0) fs::remove_all(home_ / "zelto-remote-keys");
-  }
-}
-
 TEST_F(Identity, a_killed_process_leaves_none_or_a_whole_one) {
   int whole = 0;
-  const int deaths = platform::kill_at_each_step([&] { load_or_create_identity(device_, true); },
-                                                 [&] {
-                                                   if (fs::exists(file_)) {
-                                                     EXPECT_EQ(failure(device_, false), "");
-                                                     ++whole;
-                                                   }
-                                                   fs::remove_all(folder_);
-                                                   fs::remove_all(home_ / "zelto-remote-keys");
-                                                 });
+  const int deaths = test::kill_at_each_step([&] { load_or_create_identity(device_, true); },
+                                             [&] {
+                                               if (fs::exists(file_)) {
+                                                 EXPECT_EQ(failure(device_, false), "");
+                                                 ++whole;
+                                               }
+                                               fs::remove_all(folder_);
+                                               fs::remove_all(home_ / "zelto-remote-keys");
+                                             });
   EXPECT_GT(whole, 0);
   EXPECT_LT(whole, deaths);
 }

@@ -4,13 +4,13 @@
 
 #include "account/protected_record.hpp"
 #include "base/error.hpp"
-#include "platform/process_test_tools.hpp"
-#include "platform/test_home.hpp"
+#include "support/processes.hpp"
+#include "support/test_home.hpp"
 
 namespace zelto::account {
 namespace {
 
-class SavedSignIn : public platform::TestHome {
+class SavedSignIn : public test::TestHome {
 protected:
   template <class Work>
   static std::string failure(Work work) {
@@ -57,14 +57,14 @@ TEST_F(SavedSignIn, an_unreadable_one_is_told_and_kept) {
 
 TEST_F(SavedSignIn, a_killed_save_keeps_a_token_and_a_removal_clears_all) {
   save_session("old");
-  platform::kill_at_each_step([] { save_session("new"); },
-                              [&] {
-                                const auto found = load_saved_session();
-                                EXPECT_TRUE(found && (*found == "old" || *found == "new"));
-                                remove_saved_session();
-                                EXPECT_EQ(names_in(folder_), std::vector<std::string>{});
-                                save_session("old");
-                              });
+  test::kill_at_each_step([] { save_session("new"); },
+                          [&] {
+                            const auto found = load_saved_session();
+                            EXPECT_TRUE(found && (*found == "old" || *found == "new"));
+                            remove_saved_session();
+                            EXPECT_EQ(names_in(folder_), std::vector<std::string>{});
+                            save_session("old");
+                          });
 }
 
 }  // namespace

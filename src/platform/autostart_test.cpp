@@ -5,12 +5,12 @@
 #include "base/error.hpp"
 #include "platform/linux/autostart_entry.hpp"
 #include "platform/programs.hpp"
-#include "platform/test_home.hpp"
+#include "support/test_home.hpp"
 
 namespace zelto::platform {
 namespace {
 
-using Autostart = TestHome;
+using Autostart = test::TestHome;
 
 TEST_F(Autostart, is_switched_on_and_off) {
   EXPECT_FALSE(autostart_enabled());

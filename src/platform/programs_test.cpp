@@ -4,15 +4,15 @@
 
 #include <csignal>
 
-#include "platform/test_home.hpp"
 #include "platform/web_page.hpp"
+#include "support/test_home.hpp"
 
 namespace zelto::platform {
 namespace {
 
 using namespace std::chrono_literals;
 
-using Programs = TestHome;
+using Programs = test::TestHome;
 
 ProgramRun run_script(const std::string& script, Duration time_limit = 20s, std::size_t output_limit = 1'000'000) {
   return run_program({"sh", "-c", script}, time_limit, output_limit);

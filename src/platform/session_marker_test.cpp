@@ -5,7 +5,7 @@
 
 #include <regex>
 
-#include "platform/test_home.hpp"
+#include "support/test_home.hpp"
 
 namespace zelto::platform {
 namespace {
@@ -27,7 +27,7 @@ TEST(SessionMarkerSchedule, renews_in_time_and_removes_once) {
     EXPECT_EQ(schedule.next(active, BootInstant(at)), expected) << at.count();
 }
 
-using SessionMarker = TestHome;
+using SessionMarker = test::TestHome;
 
 TEST_F(SessionMarker, tells_since_when_and_goes_with_the_session) {
   const auto file = user_session_marker_path();

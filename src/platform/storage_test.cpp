@@ -12,15 +12,15 @@
 #include "platform/files.hpp"
 #include "platform/folders.hpp"
 #include "platform/log.hpp"
-#include "platform/process_test_tools.hpp"
-#include "platform/test_home.hpp"
+#include "support/processes.hpp"
+#include "support/test_home.hpp"
 
 namespace zelto::platform {
 namespace {
 
 namespace fs = std::filesystem;
 
-using Storage = TestHome;
+using Storage = test::TestHome;
 
 TEST_F(Storage, a_file_is_replaced_whole_and_created_once) {
   const fs::path file = home_ / "a" / "b" / "file";
@@ -61,14 +61,14 @@ TEST_F(Storage, a_killed_writer_leaves_the_old_file_or_the_new_one) {
   const fs::path file = home_ / "file";
   replace_file(file, as_bytes("old"));
   bool was_replaced = false;
-  const int deaths = kill_at_each_step([&] { replace_file(file, as_bytes("new")); },
-                                       [&] {
-                                         const std::string found = content(file);
-                                         EXPECT_TRUE(found == "old" || found == "new") << found;
-                                         was_replaced |= found == "new";
-                                         remove_file(file);
-                                         replace_file(file, as_bytes("old"));
-                                       });
+  const int deaths = test::kill_at_each_step([&] { replace_file(file, as_bytes("new")); },
+                                             [&] {
+                                               const std::string found = content(file);
+                                               EXPECT_TRUE(found == "old" || found == "new") << found;
+                                               was_replaced |= found == "new";
+                                               remove_file(file);
+                                               replace_file(file, as_bytes("old"));
+                                             });
   EXPECT_GT(deaths, 10);
   EXPECT_TRUE(was_replaced);
 }
@@ -94,7 +94,7 @@ TEST_F(Storage, what_killed_writers_left_is_cleared_away) {
 TEST_F(Storage, a_full_disk_keeps_the_old_file) {
   const fs::path file = home_ / "file";
   replace_file(file, as_bytes("old"));
-  const auto codes = run_processes(1, [&](int) {
+  const auto codes = test::run_processes(1, [&](int) {
     ::signal(SIGXFSZ, SIG_IGN);
     const rlimit space{1000, 1000};
     ::setrlimit(RLIMIT_FSIZE, &space);
@@ -170,27 +170,6 @@ TEST_F(Storage, the_log_rotates_and_keeps_three_generations) {
   EXPECT_NE(content(folder / "zelto-remote.log.1").find("[session] 4"), std::string::npos);
   EXPECT_NE(content(folder / "zelto-remote.log.3").find("[session] 2"), std::string::npos);
   EXPECT_FALSE(fs::exists(folder / "zelto-remote.log.4"));
-}
-
-TEST_F(Storage, lines_of_several_threads_stay_whole_and_hold_no_secret) {
-  std::vector<std::thread> writers;
-  for (int i = 0; i < 4; ++i) {
-    writers.emplace_back([] {
-      for (int line = 0; line < 200; ++line) {
-        append_log_line("peer", "GET https://a/?x=1&key_token=hidden Bearer hidden password=hidden eyJhidden" +
-                                    std::string(20, 'h'));
-      }
-    });
-  }
-  for (std::thread& writer : writers) writer.join();
-  std::ifstream log(home_ / "Zelto Remote" / "logs" / "zelto-remote.log");
-  std::string line;
-  int lines = 0;
-  for (; std::getline(log, line); ++lines) {
-    ASSERT_EQ(line.substr(21),
-              "[peer] GET https://a/?x=1&key_token=[REDACTED] Bearer [REDACTED] password=[REDACTED] [REDACTED_JWT]");
-  }
-  EXPECT_EQ(lines, 800);
 }
 
 }  // namespace

@@ -2,61 +2,18 @@
 
 #include <fmt/format.h>
 
-#include <chrono>
 #include <filesystem>
 #include <string>
 #include <thread>
 #include <vector>
 
-#include "zelto_core.h"
+#include "interface.hpp"
 
+namespace zelto::test {
 namespace {
 
 constexpr const char* session = "0a0b0c0d-0000-4000-8000-00000000000f";
 constexpr const char* key_event = R"({"kind":"key","usage":4,"down":true})";
-
-/// What a function stored at the address of a text.
-class Text {
-public:
-  ~Text() { zelto_string_free(text_); }
-  char** operator&() { return &text_; }
-  std::string get() const { return text_ == nullptr ? "" : text_; }
-
-private:
-  char* text_ = nullptr;
-};
-
-class Interface : public testing::Test {
-protected:
-  Interface() {
-    Text error;
-    EXPECT_EQ(zelto_engine_new(folder_.c_str(), &engine_, &error), 0) << error.get();
-  }
-  ~Interface() override {
-    zelto_engine_free(engine_);
-    std::filesystem::remove_all(folder_.parent_path());
-  }
-
-  /// The return code and the text that came with it.
-  using Result = std::pair<int, std::string>;
-
-  Result call(const char* command, const char* arguments) const {
-    Text text;
-    const int code = zelto_engine_call(engine_, command, arguments, &text);
-    return {code, text.get()};
-  }
-
-  Result input(const char* to, const char* event) const {
-    Text error;
-    bool applied = true;
-    const int code = zelto_engine_input(engine_, to, event, &applied, &error);
-    return {code, code == 0 ? (applied ? "applied" : "not applied") : error.get()};
-  }
-
-  std::filesystem::path folder_ =
-      std::filesystem::path(testing::TempDir()) / fmt::format("zelto-interface-{}", getpid()) / "data";
-  ZeltoEngine* engine_ = nullptr;
-};
 
 TEST_F(Interface, tells_what_it_is) {
   EXPECT_EQ(zelto_core_abi_version(), 1u);
@@ -175,3 +132,4 @@ TEST_F(Interface, serves_eight_threads_at_once) {
 }
 
 }  // namespace
+}  // namespace zelto::test

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <cstdlib>
 #include <filesystem>
 
 namespace zelto::test {
@@ -7,8 +8,14 @@ namespace zelto::test {
 /// A home folder for one test and the programs that it starts. It goes with everything in it.
 class OwnHome {
 public:
-  OwnHome();
-  ~OwnHome();
+  OwnHome() {
+    char name[] = "/tmp/zelto-home-XXXXXX";
+    folder_ = ::mkdtemp(name);
+    ::setenv("XDG_DATA_HOME", folder_.c_str(), 1);
+    ::setenv("XDG_CONFIG_HOME", folder_.c_str(), 1);
+    ::unsetenv("LOCALAPPDATA");
+  }
+  ~OwnHome() { std::filesystem::remove_all(folder_); }
   OwnHome(const OwnHome&) = delete;
   OwnHome& operator=(const OwnHome&) = delete;
 

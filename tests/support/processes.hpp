@@ -6,8 +6,9 @@
 #include <unistd.h>
 
 #include <csignal>
+#include <vector>
 
-namespace zelto::platform {
+namespace zelto::test {
 
 /// Does the work in a process that dies before its first call to the system, then in one that dies before its second,
 /// and so on until one comes to its end. After each death `check` looks at what is left and makes the start as it was.
@@ -66,4 +67,4 @@ std::vector<int> run_processes(int count, Work work) {
   return codes;
 }
 
-}  // namespace zelto::platform
+}  // namespace zelto::test

@@ -2,25 +2,22 @@
 
 #include <gtest/gtest.h>
 
+#include <algorithm>
 #include <cstdlib>
 #include <filesystem>
 #include <fstream>
 #include <string>
+#include <vector>
 
-namespace zelto::platform {
+#include "support/own_home.hpp"
+
+namespace zelto::test {
 
 /// Gives each test a home of its own.
 class TestHome : public testing::Test {
-protected:
-  TestHome() {
-    char name[] = "/tmp/zelto-home-XXXXXX";
-    home_ = ::mkdtemp(name);
-    ::setenv("XDG_DATA_HOME", home_.c_str(), 1);
-    ::setenv("XDG_CONFIG_HOME", home_.c_str(), 1);
-    ::unsetenv("LOCALAPPDATA");
-  }
-  ~TestHome() override { std::filesystem::remove_all(home_); }
+  OwnHome own_home_;
 
+protected:
   static std::string content(const std::filesystem::path& file) {
     std::ifstream stream(file, std::ios::binary);
     return {std::istreambuf_iterator<char>(stream), {}};
@@ -44,7 +41,7 @@ protected:
     std::filesystem::permissions(folder / name, std::filesystem::perms::owner_all);
   }
 
-  std::filesystem::path home_;
+  const std::filesystem::path& home_ = own_home_.folder();
 };
 
-}  // namespace zelto::platform
+}  // namespace zelto::test
