@@ -4,6 +4,7 @@
 #include <system_error>
 
 #include "base/error.hpp"
+#include "platform/running_program.hpp"
 
 namespace zelto::platform {
 namespace {
@@ -17,11 +18,10 @@ void enable_separate_helper_program() {
 }
 
 std::filesystem::path helper_program_path() {
-  std::error_code failure;
-  std::filesystem::path running = std::filesystem::read_symlink("/proc/self/exe", failure);
-  require(!failure, "Cannot locate Zelto Remote");
+  std::filesystem::path running = running_program();
   if (!has_separate_helper) return running;
   std::filesystem::path helper = running.parent_path() / "zelto-remote-helper";
+  std::error_code failure;
   require(std::filesystem::is_regular_file(helper, failure),
           "The Zelto Remote helper program is missing; reinstall Zelto Remote");
   return helper;

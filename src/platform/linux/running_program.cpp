@@ -11,7 +11,7 @@ namespace zelto::platform {
 std::filesystem::path running_program() {
   std::error_code failure;
   const std::filesystem::path program = std::filesystem::read_symlink("/proc/self/exe", failure);
-  if (failure) throw EngineError("Cannot locate Zelto Remote");
+  require(!failure, "Cannot locate Zelto Remote");
 
   // So the system calls a program whose file was replaced since. The new one has the old name.
   std::string_view name = program.native();

@@ -1,0 +1,86 @@
+#include "platform/scripts.hpp"
+
+#include <stdexcept>
+#include <utility>
+
+namespace zelto::platform {
+namespace {
+
+constexpr std::string_view system_info = R"sh(
+(. /etc/os-release; echo "System:  $PRETTY_NAME")
+echo "Name:    $(uname -n)"
+echo "Kernel:  $(uname -r)"
+echo "Model:   $(cat /sys/class/dmi/id/sys_vendor /sys/class/dmi/id/product_name 2>/dev/null | tr '\n' ' ')"
+awk '/^MemTotal/ { printf "Memory:  %.1f GB\n", $2 / 1048576 }' /proc/meminfo
+awk '{ printf "Running: %d days, %d hours, %d minutes\n", $1 / 86400, $1 % 86400 / 3600, $1 % 3600 / 60 }' /proc/uptime
+)sh";
+
+constexpr std::string_view network_check = R"sh(
+echo 'Addresses:'
+ip -4 -brief address | grep -v '^lo '
+echo 'Gateway:'
+ip -4 route show default
+echo "Address of $service_host:"
+getent ahosts "$service_host" | awk '!seen[$1]++ { print $1 }' | grep . || echo 'none'
+)sh";
+
+constexpr std::string_view disk_health = "df -h -x tmpfs -x devtmpfs -x squashfs";
+
+constexpr std::string_view top_processes = "ps -eo pid,pcpu,pmem,rss,comm --sort=-pcpu | head -n 16";
+
+constexpr std::string_view flush_dns = R"sh(
+resolvectl flush-caches 2>/dev/null && flushed=yes
+nscd --invalidate=hosts 2>/dev/null && flushed=yes
+if [ -z "$flushed" ]; then
+  echo 'No DNS cache could be cleared.'
+  exit 1
+fi
+echo 'DNS cache flushed.'
+)sh";
+
+constexpr std::string_view device_health = R"sh(
+exec 2>/dev/null # complaints must not end up beside the object
+text() {
+  printf '"%s":"%s",' "$1" "$(printf %s "$2" | tr '\000-\037' ' ' | sed 's/[\\"]/\\&/g; s/  */ /g; s/^ //; s/ $//')"
+}
+number() {
+  printf '"%s":%s,' "$1" "${2:-0}"
+}
+gigabytes='{ printf "%.0f", $1 / 1048576 }'
+disk=$(df -Pk / | tail -n 1)
+boot=$(awk '$1 == "btime" { print $2 }' /proc/stat)
+
+printf '{'
+text name "${COMPUTERNAME:-$(uname -n)}"
+text os "$(. /etc/os-release; printf %s "$PRETTY_NAME")"
+text model "$(cat /sys/class/dmi/id/sys_vendor /sys/class/dmi/id/product_name || tr -d '\000' </proc/device-tree/model)"
+text cpu "$(sed -n 's/^model name[^:]*://p' /proc/cpuinfo | head -n 1)"
+number ram_gb "$(awk '$1 == "MemTotal:" { print $2 }' /proc/meminfo | awk "$gigabytes")"
+number disk_free_gb "$(echo "$disk" | awk '{ print $4 }' | awk "$gigabytes")"
+number disk_total_gb "$(echo "$disk" | awk '{ print $2 }' | awk "$gigabytes")"
+text user "$(id -un)"
+text last_boot "$([ -n "$boot" ] && date -d "@$boot" '+%Y-%m-%d %H:%M')"
+if [ -e /run/reboot-required ]; then pending=true; else pending=false; fi
+printf '"pending_reboot":%s}' $pending
+)sh";
+
+}  // namespace
+
+CommandLine shell_command(std::string script) {
+  return {"/bin/sh", "-c", std::move(script)};
+}
+
+std::string diagnostic_script(std::string_view id, std::string_view service_host) {
+  if (id == "system_info") return std::string(system_info);
+  if (id == "network_check") return std::string("service_host=").append(service_host).append(network_check);
+  if (id == "disk_health") return std::string(disk_health);
+  if (id == "top_processes") return std::string(top_processes);
+  if (id == "flush_dns") return std::string(flush_dns);
+  throw std::invalid_argument("no such diagnostic script");
+}
+
+std::string device_health_script() {
+  return std::string(device_health);
+}
+
+}  // namespace zelto::platform

@@ -1,0 +1,53 @@
+#include "upkeep/deployment_commands.hpp"
+
+#include <fmt/format.h>
+
+#include <algorithm>
+
+#include "base/deployment.hpp"
+#include "base/error.hpp"
+
+namespace zelto::upkeep {
+namespace {
+
+bool is_rollout_token(std::string_view text) {
+  const auto is_allowed = [](char c) {
+    return (c >= 'a' && c <= 'z') || (c >= 'A' && c <= 'Z') || (c >= '0' && c <= '9') || c == '-' || c == '_';
+  };
+  return text.size() >= 20 && text.size() <= 100 && text.starts_with(deployment().token_prefix) &&
+         std::ranges::all_of(text, is_allowed);
+}
+
+/// As PowerShell writes a text without expanding anything in it.
+std::string quoted_for_powershell(std::string_view text) {
+  std::string result = "'";
+  for (const char character : text) result.append(character == '\'' ? 2 : 1, character);
+  return result + '\'';
+}
+
+}  // namespace
+
+std::string deploy_powershell_command(std::string_view token, std::string_view installer_url) {
+  constexpr std::string_view line =
+      "$t='{}'; "
+      "$f=Join-Path $env:TEMP 'Zelto-Remote-Setup.exe'; "
+      "Invoke-WebRequest -UseBasicParsing '{}' -OutFile $f; "
+      "$s=Get-AuthenticodeSignature -LiteralPath $f; "
+      "if($s.Status -ne 'Valid' -or -not $s.SignerCertificate.Subject.Contains({})){{exit 1}}; "
+      "Start-Process $f '/S' -Wait; "
+      "$env:ZELTO_DEPLOY_TOKEN=$t; "
+      "$p=Start-Process (Join-Path $env:LOCALAPPDATA 'Zelto Remote\\zelto-remote.exe') "
+      "-ArgumentList '--signin-enroll' -Wait -PassThru; "
+      "Remove-Item Env:ZELTO_DEPLOY_TOKEN -ErrorAction SilentlyContinue; "
+      "exit $p.ExitCode";
+  return fmt::format(line, token, installer_url, quoted_for_powershell(deployment().maker));
+}
+
+ShellCommands rollout_shell_commands(std::string_view token) {
+  require(is_rollout_token(token), "The rollout token could not be created");
+  const std::string& location = deployment().install_location;
+  return {fmt::format("curl -fsSL {}/macos.sh | sudo sh", location),
+          fmt::format("curl -fsSL {}/linux.sh | sudo sh", location)};
+}
+
+}  // namespace zelto::upkeep
