@@ -1,7 +1,9 @@
 #include <string>
 
+#include "account/identity_cell.hpp"
 #include "base/text.hpp"
 #include "commands/families.hpp"
+#include "commands/worker.hpp"
 
 namespace zelto::commands {
 namespace {
@@ -22,7 +24,14 @@ std::string this_computer_name(const CommandArgs& args) {
   return std::string(trimmed.empty() ? "This computer" : trimmed);
 }
 
+Awaitable<account::IdentitySummary> open_device_identity(const EngineCore& core, const CommandArgs& args) {
+  const bool create = arg_bool(args, "create");
+  return on_worker([cell = core.device_identity, create] { return account::open_device_identity(*cell, create); },
+                   "Identity worker failed");
+}
+
 constexpr Command table[] = {
+    command<open_device_identity>("open_device_identity"),
     command<this_computer_name>("this_computer_name"),
 };
 

@@ -8,5 +8,6 @@ extern const CommandFamily account_commands;
 extern const CommandFamily device_commands;
 extern const CommandFamily meeting_commands;
 extern const CommandFamily platform_commands;
+extern const CommandFamily settings_commands;
 
 }  // namespace zelto::commands

@@ -12,7 +12,8 @@ EngineCore new_engine_core(std::string_view data_dir) {
   std::error_code failure;
   std::filesystem::create_directories(folder, failure);
   require(!failure, "The app data folder is unavailable");
-  return {std::move(folder), account::new_account_state(), std::make_shared<async::Locked<EngineSharedState>>()};
+  return {std::move(folder), account::new_account_state(), std::make_shared<async::Locked<EngineSharedState>>(),
+          std::make_shared<account::IdentityCell>()};
 }
 
 async::Awaitable<bool> engine_is_offline(const EngineCore& core) {

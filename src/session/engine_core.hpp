@@ -5,6 +5,7 @@
 #include <string_view>
 
 #include "account/account_state.hpp"
+#include "account/identity_cell.hpp"
 #include "async/mutex.hpp"
 #include "session/engine_shared_state.hpp"
 
@@ -15,6 +16,7 @@ struct EngineCore {
   std::filesystem::path data_dir;
   std::shared_ptr<account::Account> account;
   std::shared_ptr<async::Locked<EngineSharedState>> shared;
+  std::shared_ptr<account::IdentityCell> device_identity;
 };
 
 /// Creates the data folder when it is missing, and reads nothing from it.
