@@ -9,12 +9,8 @@ namespace zelto::backend {
 namespace {
 
 std::optional<PublicKey> parse_key(std::string_view text) {
-  const auto bytes = from_hex(text);
-  PublicKey key;
-  if (!bytes || bytes->size() != key.size()) return std::nullopt;
-  std::copy(bytes->begin(), bytes->end(), key.begin());
-  if (!is_sound_public_key(key)) return std::nullopt;
-  return key;
+  const auto key = decode_hex_pairs<32>(text);
+  return key && is_sound_public_key(*key) ? key : std::nullopt;
 }
 
 }  // namespace

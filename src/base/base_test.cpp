@@ -68,11 +68,25 @@ TEST(Text, small_letters_exist_in_every_script) {
   EXPECT_EQ(to_lower("\u03bf\u03c2"), to_lower("\u039f\u03a3"));
 }
 
+TEST(Text, tokens_between_commas_stay_as_they_are) {
+  using Tokens = std::vector<std::string>;
+  EXPECT_EQ(split_comma_tokens(""), Tokens{""});
+  EXPECT_EQ(split_comma_tokens("a,, b,"), (Tokens{"a", "", " b", ""}));
+  EXPECT_EQ(split_comma_tokens(std::string(20, ',')), Tokens(16));
+}
+
+TEST(Encoding, unknown_bytes_are_shown_without_control_characters) {
+  EXPECT_EQ(printable_record_prefix(as_bytes("A \x7f\xffzB"), 5), "A...z");
+  EXPECT_EQ(printable_record_prefix(as_bytes("ab"), 20), "ab");
+}
+
 TEST(Encoding, refuses_what_is_not_exact) {
   EXPECT_EQ(from_hex("0aF"), std::nullopt);
   EXPECT_EQ(from_hex("0g"), std::nullopt);
   EXPECT_EQ(from_hex("0aFf"), (Bytes{10, 255}));
   EXPECT_EQ(from_hex(""), Bytes{});
+  EXPECT_EQ(decode_hex_pairs<2>("00Ff"), (std::array<std::uint8_t, 2>{0, 255}));
+  for (const char* text : {"00", "00ff00", "0x0f", "+0ff", "00f "}) EXPECT_EQ(decode_hex_pairs<2>(text), std::nullopt);
   EXPECT_EQ(from_base64("YQ", Base64::standard), std::nullopt);
   EXPECT_EQ(from_base64("YR==", Base64::standard), std::nullopt);
   EXPECT_EQ(from_base64("Y Q==", Base64::standard), std::nullopt);

@@ -20,11 +20,9 @@ struct CompactText {
 
 struct HexKey {
   static PublicKey read(json::Reader& reader) {
-    const auto bytes = from_hex(json::Codec<std::string>::read(reader));
-    PublicKey key;
-    if (!bytes || bytes->size() != key.size()) throw json::Error("not a public key");
-    std::copy(bytes->begin(), bytes->end(), key.begin());
-    return key;
+    const auto key = decode_hex_pairs<32>(json::Codec<std::string>::read(reader));
+    if (!key) throw json::Error("not a public key");
+    return *key;
   }
 };
 

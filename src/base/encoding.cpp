@@ -41,6 +41,14 @@ std::optional<Bytes> from_hex(std::string_view text) {
   return bytes;
 }
 
+std::string printable_record_prefix(BytesView bytes, std::size_t limit) {
+  std::string text;
+  for (const std::uint8_t byte : bytes.first(std::min(limit, bytes.size()))) {
+    text += byte > ' ' && byte <= '~' ? static_cast<char>(byte) : '.';
+  }
+  return text;
+}
+
 std::string to_base64(BytesView bytes, Base64 form) {
   std::string text(sodium_base64_encoded_len(bytes.size(), sodium_variant(form)), '\0');
   sodium_bin2base64(text.data(), text.size(), bytes.data(), bytes.size(), sodium_variant(form));

@@ -206,11 +206,9 @@ struct UuidBytes {
 template <std::size_t N>
 struct HexDigits {
   static std::array<std::uint8_t, N> read(Reader& reader) {
-    const auto bytes = from_hex(reader.text());
-    if (!bytes || bytes->size() != N) throw Error("invalid hexadecimal text");
-    std::array<std::uint8_t, N> array;
-    std::copy(bytes->begin(), bytes->end(), array.begin());
-    return array;
+    const auto bytes = decode_hex_pairs<N>(reader.text());
+    if (!bytes) throw Error("invalid hexadecimal text");
+    return *bytes;
   }
   static void write(Writer& writer, const std::array<std::uint8_t, N>& bytes) { writer.text(to_hex(bytes)); }
 };

@@ -100,6 +100,18 @@ std::string to_lower(std::string_view text) {
   return lower;
 }
 
+std::vector<std::string> split_comma_tokens(std::string_view text) {
+  constexpr std::size_t most_tokens = 16;
+  std::vector<std::string> tokens;
+  while (tokens.size() < most_tokens) {
+    const std::size_t comma = text.find(',');
+    tokens.emplace_back(text.substr(0, comma));
+    if (comma == std::string_view::npos) break;
+    text.remove_prefix(comma + 1);
+  }
+  return tokens;
+}
+
 bool equal_ignoring_ascii_case(std::string_view a, std::string_view b) {
   return std::equal(a.begin(), a.end(), b.begin(), b.end(),
                     [](char x, char y) { return to_ascii_lower(x) == to_ascii_lower(y); });

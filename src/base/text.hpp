@@ -3,6 +3,7 @@
 #include <cstddef>
 #include <string>
 #include <string_view>
+#include <vector>
 
 namespace zelto {
 
@@ -75,6 +76,9 @@ constexpr bool is_hex_digit(char c) {
 
 /// In small letters, for finding one text in another whatever their case.
 std::string to_lower(std::string_view text);
+
+/// The parts of a text between its commas, as they are; those after the sixteenth are dropped.
+std::vector<std::string> split_comma_tokens(std::string_view text);
 
 bool equal_ignoring_ascii_case(std::string_view a, std::string_view b);
 std::string to_ascii_lower(std::string_view text);

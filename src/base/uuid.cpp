@@ -41,11 +41,8 @@ std::optional<Uuid> Uuid::parse(std::string_view text) {
       digits.push_back(text[i]);
     }
   }
-  const auto bytes = from_hex(digits);
-  if (!bytes || bytes->size() != 16) return std::nullopt;
-  Uuid id;
-  std::copy(bytes->begin(), bytes->end(), id.bytes.begin());
-  return id;
+  const auto bytes = decode_hex_pairs<16>(digits);
+  return bytes ? std::optional(Uuid{*bytes}) : std::nullopt;
 }
 
 std::string Uuid::text() const {
