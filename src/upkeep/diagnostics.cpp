@@ -4,6 +4,7 @@
 
 #include <algorithm>
 #include <filesystem>
+#include <utility>
 
 #include "account/connection_prefs.hpp"
 #include "base/error.hpp"
@@ -40,7 +41,7 @@ std::string without_secrets(std::string_view log) {
 }
 
 std::string or_else(std::string text, std::string_view placeholder) {
-  return text.empty() ? std::string(placeholder) : text;
+  return text.empty() ? std::string(placeholder) : std::move(text);
 }
 
 std::string report(std::string_view version, const std::filesystem::path& log_folder) {

@@ -2,6 +2,7 @@
 
 #include <gtest/gtest.h>
 #include <sys/ptrace.h>
+#include <sys/syscall.h>
 #include <sys/wait.h>
 #include <unistd.h>
 
@@ -54,7 +55,7 @@ std::vector<int> run_processes(int count, Work work) {
     char nothing;
     ::close(gate[1]);
     if (::read(gate[0], &nothing, 1) != 0) ::_exit(255);
-    ::_exit(work(i));
+    ::syscall(SYS_exit_group, work(i));  // `_exit` waits a second under the thread sanitizer
   }
   ::close(gate[0]);
   ::close(gate[1]);

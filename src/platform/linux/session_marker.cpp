@@ -35,7 +35,7 @@ void write_markers(const std::filesystem::path& own) {
 
 void remove_markers(const std::filesystem::path& own) {
   ::unlink(shared_marker().c_str());
-  remove_file(own);
+  ::unlink(own.c_str());
 }
 
 bool marks_session_of_another(const std::filesystem::path& file) {
