@@ -62,6 +62,12 @@ TEST_F(Programs, a_late_program_ends_with_all_that_it_started) {
   EXPECT_NE(::kill(sleeper, 0), 0);
 }
 
+TEST_F(Programs, nobody_gets_more_time_by_talking) {
+  const Instant start = SteadyClock::now();
+  EXPECT_EQ(run_script("yes", 300ms).exit_code, std::nullopt);
+  EXPECT_LT(SteadyClock::now() - start, 10s);
+}
+
 TEST_F(Programs, a_browser_may_stay_or_fail_at_once) {
   add_program("xdg-open",
               "printf '%s|' \"$@\" > \"$0.seen\"; case \"$1\" in *fail*) exit 4;; *stay*) exec sleep 4;; esac");

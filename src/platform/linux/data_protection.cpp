@@ -8,6 +8,7 @@
 #include <optional>
 
 #include "base/crypto.hpp"
+#include "platform/failure.hpp"
 #include "platform/files.hpp"
 #include "platform/folders.hpp"
 
@@ -25,7 +26,7 @@ constexpr std::size_t tag_size = 16;
 std::filesystem::path key_file(ProtectionScope scope) {
   if (scope == ProtectionScope::machine) return "/var/lib/zelto-remote/machine.key";
   const auto folder = user_data_folder();
-  if (!folder) throw ProtectionError(0x80070000 + ENOENT);
+  if (!folder) throw ProtectionError(Failure::system_call(ENOENT).code);
   return *folder / "zelto-remote-keys" / "user.key";
 }
 
@@ -56,7 +57,7 @@ auto with_codes(Work work) {
   try {
     return work();
   } catch (const FileError& error) {
-    throw ProtectionError(0x80070000 + static_cast<std::uint32_t>(error.code().value()));
+    throw ProtectionError(Failure::system_call(error.code().value()).code);
   }
 }
 

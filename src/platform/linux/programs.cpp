@@ -131,16 +131,16 @@ private:
   Descriptor end_;
 };
 
-/// Waits until one of the streams has something, or ends. False when the deadline came first.
+/// Waits until one of the streams has something, or ends. False once the deadline has passed, whatever they have.
 bool wait_for_any(std::span<pollfd> streams, Instant deadline) {
-  while (true) {
-    const auto rest = std::chrono::ceil<std::chrono::milliseconds>(deadline - SteadyClock::now());
-    const auto limit = std::clamp<std::chrono::milliseconds::rep>(rest.count(), 0, 3'600'000);
-    const int ready = ::poll(streams.data(), streams.size(), static_cast<int>(limit));
+  constexpr std::chrono::milliseconds longest_wait = std::chrono::hours(1);  // the system counts in an int
+  for (Instant now; (now = SteadyClock::now()) < deadline;) {
+    const auto wait = std::min(std::chrono::ceil<std::chrono::milliseconds>(deadline - now), longest_wait);
+    const int ready = ::poll(streams.data(), streams.size(), static_cast<int>(wait.count()));
     if (ready > 0) return true;
     if (ready < 0 && errno != EINTR) throw ProgramError(Step::wait, errno);
-    if (SteadyClock::now() >= deadline) return false;
   }
+  return false;
 }
 
 /// Programs that were left to themselves. The system keeps the result of each until somebody asks.
@@ -189,7 +189,7 @@ ProgramRun run_program(const CommandLine& command, Duration time_limit, std::siz
 }
 
 bool launch_program(const CommandLine& command, Duration patience) try {
-  static LeftPrograms left;
+  static LeftPrograms& left = *new LeftPrograms;  // never destroyed: the application may end meanwhile
   left.collect_results();
   const Instant deadline = SteadyClock::now() + patience;
   const Descriptor nowhere(::open("/dev/null", O_WRONLY | O_CLOEXEC));
