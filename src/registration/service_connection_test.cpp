@@ -154,7 +154,9 @@ TEST_F(Connection, pings_are_answered_unseen_and_count_as_signs_of_life) {
   control("say", R"({"message":{"type":"early_ice"}})");
   EXPECT_EQ(next(*connection), "fine");
   EXPECT_GT(connection->last_heard(), before);
-  EXPECT_EQ(json::write(control("pongs")).view(), R"(["are you there"])");
+  SecretText pongs;
+  while ((pongs = json::write(control("pongs"))) == "[]") std::this_thread::yield();
+  EXPECT_EQ(pongs, R"(["are you there"])");
 
   const Instant later = SteadyClock::now();
   run(connection->ping());
