@@ -3,6 +3,7 @@
 #include <new>
 
 #include "base/bytes.hpp"
+#include "base/clock.hpp"
 #include "base/crypto.hpp"
 #include "base/encoding.hpp"
 #include "base/secret.hpp"
@@ -92,6 +93,12 @@ TEST(Encoding, refuses_what_is_not_exact) {
   EXPECT_EQ(from_base64("Y Q==", Base64::standard), std::nullopt);
   EXPECT_EQ(as_text(from_base64("YQ==", Base64::standard).value()), "a");
   EXPECT_EQ(to_base64(Bytes{0xfb, 0xff}, Base64::url_unpadded), "-_8");
+}
+
+TEST(Clock, writes_dates_in_utc) {
+  EXPECT_EQ(format_utc_timestamp(0), "1970-01-01T00:00:00Z");
+  EXPECT_EQ(format_utc_timestamp(951'827'696), "2000-02-29T12:34:56Z");
+  EXPECT_EQ(format_utc_timestamp(4'107'542'399), "2100-02-28T23:59:59Z");
 }
 
 TEST(Uuid, is_read_in_its_four_forms) {

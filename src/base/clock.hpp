@@ -2,6 +2,7 @@
 
 #include <chrono>
 #include <cstdint>
+#include <string>
 
 namespace zelto {
 
@@ -24,5 +25,8 @@ using BootInstant = BootClock::time_point;
 
 /// Seconds since 1970, as tickets, tokens and files state them.
 std::uint64_t unix_seconds();
+
+/// Seconds since 1970 as "2026-01-31T09:05:00Z".
+std::string format_utc_timestamp(std::uint64_t unix_seconds);
 
 }  // namespace zelto

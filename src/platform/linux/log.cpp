@@ -4,7 +4,6 @@
 #include <fmt/format.h>
 #include <unistd.h>
 
-#include <chrono>
 #include <mutex>
 
 #include "base/clock.hpp"
@@ -34,14 +33,7 @@ std::optional<std::filesystem::path> log_folder_path() {
 }
 
 std::string log_timestamp_now() {
-  using namespace std::chrono;
-  const auto now = sys_seconds(seconds(unix_seconds()));
-  const auto day = floor<days>(now);
-  const year_month_day date(day);
-  const hh_mm_ss time(now - day);
-  return fmt::format("{:04}-{:02}-{:02}T{:02}:{:02}:{:02}Z", static_cast<int>(date.year()),
-                     static_cast<unsigned>(date.month()), static_cast<unsigned>(date.day()), time.hours().count(),
-                     time.minutes().count(), time.seconds().count());
+  return format_utc_timestamp(unix_seconds());
 }
 
 void append_log_line(std::string_view category, std::string_view message) try {
