@@ -11,6 +11,7 @@
 #include "async/one_shot.hpp"
 #include "async/queue.hpp"
 #include "async/runtime.hpp"
+#include "async/stop_flag.hpp"
 #include "async/within.hpp"
 
 namespace zelto::async {
@@ -111,6 +112,16 @@ TEST_F(Tools, a_notifier_keeps_one_wake_up) {
   notifier.notify();
   run(take(notifier));
   EXPECT_FALSE(notifier.try_take());
+}
+
+TEST_F(Tools, a_raised_stop_flag_ends_every_wait) {
+  const StopFlag stop;
+  std::vector<Task<std::monostate>> waiters;
+  for (int i = 0; i < 3; ++i) waiters.push_back(runtime_.spawn(take(stop)));
+  EXPECT_FALSE(stop.is_raised());
+  stop.raise();
+  for (auto& waiter : waiters) EXPECT_TRUE(waiter.wait().has_value());
+  run(take(stop));
 }
 
 TEST_F(Tools, a_slow_receiver_of_a_broadcast_is_told_what_it_missed) {

@@ -1,0 +1,37 @@
+#pragma once
+
+#include <atomic>
+#include <memory>
+#include <optional>
+#include <variant>
+
+#include "async/parker.hpp"
+
+namespace zelto::async {
+
+/// Tells everybody who holds a copy that something has to end. Once raised it stays so.
+/// It is a source itself: `co_await race(commands, stop)`.
+class StopFlag {
+public:
+  using value_type = std::monostate;
+
+  void raise() const {
+    state_->raised.store(true);
+    state_->watchers.wake_all();
+  }
+  bool is_raised() const { return state_->raised.load(); }
+
+  std::optional<std::monostate> try_take() const {
+    return is_raised() ? std::optional(std::monostate{}) : std::nullopt;
+  }
+  WatchList* watchers() const { return &state_->watchers; }
+
+private:
+  struct State {
+    std::atomic<bool> raised = false;
+    WatchList watchers;
+  };
+  std::shared_ptr<State> state_ = std::make_shared<State>();
+};
+
+}  // namespace zelto::async
