@@ -4,6 +4,8 @@
 
 #include <ctime>
 
+#include "base/error.hpp"
+
 namespace zelto {
 
 BootClock::time_point BootClock::now() {
@@ -21,6 +23,12 @@ std::uint64_t unix_seconds() {
   const auto since = std::chrono::system_clock::now().time_since_epoch();
   const auto seconds = std::chrono::duration_cast<std::chrono::seconds>(since).count();
   return seconds < 0 ? 0 : static_cast<std::uint64_t>(seconds);
+}
+
+std::uint64_t unix_time_now() {
+  const std::uint64_t now = unix_seconds();
+  require(now != 0, "System clock is unavailable");
+  return now;
 }
 
 std::string format_utc_timestamp(std::uint64_t unix_seconds) {

@@ -26,6 +26,9 @@ using BootInstant = BootClock::time_point;
 /// Seconds since 1970, as tickets, tokens and files state them.
 std::uint64_t unix_seconds();
 
+/// The same for what must not be decided without a clock: one that stands before 1970 ends the operation.
+std::uint64_t unix_time_now();
+
 /// Seconds since 1970 as "2026-01-31T09:05:00Z".
 std::string format_utc_timestamp(std::uint64_t unix_seconds);
 
