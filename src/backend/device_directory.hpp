@@ -19,12 +19,20 @@ struct DirectoryEntry {
 
   bool operator==(const DirectoryEntry&) const = default;
 };
+constexpr auto json_record(json::Tag<DirectoryEntry>) {
+  return json::record(json::field("device", &DirectoryEntry::device_id),
+                      json::field("connection_id", &DirectoryEntry::connection_id),
+                      json::field("name", &DirectoryEntry::name), json::field("os", &DirectoryEntry::os));
+}
 
 /// Up to fifty devices, by ascending connection ID.
 struct DirectoryPage {
   std::vector<DirectoryEntry> entries;
   std::optional<std::uint32_t> next_after;  // where the next page goes on, if there is more
 };
+constexpr auto json_record(json::Tag<DirectoryPage>) {
+  return json::record(json::field("devices", &DirectoryPage::entries), json::field("next", &DirectoryPage::next_after));
+}
 
 /// Lists the devices whose names hold `search`: those of the personal account on one page, or the directory's.
 async::Awaitable<BackendResult<DirectoryPage>> list_enrolled_devices(const BackendClient& client,

@@ -3,9 +3,11 @@
 #include <fmt/format.h>
 
 #include "async/runtime.hpp"
+#include "backend/device_directory.hpp"
 #include "base/deployment.hpp"
 #include "base/error.hpp"
 #include "commands/arguments.hpp"
+#include "commands/device_records.hpp"
 #include "commands/dispatcher.hpp"
 
 namespace zelto::commands {
@@ -64,6 +66,19 @@ TEST(Arguments, the_exact_key_wins_over_its_camel_case_spelling) {
   EXPECT_EQ(result_of(arg_u32, "confirm_connection_id", R"({"confirmConnectionId":"x"})"),
             "Missing or invalid argument: confirm_connection_id");
   EXPECT_EQ(result_of(arg_u32, "a", R"({"a":1,"a":2})"), "2");
+}
+
+TEST(Answers, have_their_members_in_order) {
+  const std::string id = "\"00000000-0000-0000-0000-000000000000\"";
+  const std::pair<SecretText, std::string> cases[] = {
+      {json::write(backend::DirectoryPage{{{"Front desk", "linux", {}, 100'000'000}}, 7}),
+       R"({"devices":[{"device":)" + id + R"(,"connection_id":100000000,"name":"Front desk","os":"linux"}],"next":7})"},
+      {json::write(InventoryPage{{{{}, "Laptop", "macos"}}, {}}),
+       R"({"devices":[{"id":)" + id + R"(,"name":"Laptop","os":"macos"}],"next":null})"},
+      {json::write(CurrentEnrollment{{}, 1, "Laptop"}),
+       R"({"device":)" + id + R"(,"connection_id":1,"name":"Laptop"})"},
+  };
+  for (const auto& [answer, expected] : cases) EXPECT_EQ(answer, expected);
 }
 
 class Dispatcher : public testing::Test {
