@@ -8,6 +8,7 @@ extern const CommandFamily account_commands;
 extern const CommandFamily device_commands;
 extern const CommandFamily meeting_commands;
 extern const CommandFamily platform_commands;
+extern const CommandFamily session_commands;
 extern const CommandFamily settings_commands;
 
 }  // namespace zelto::commands

@@ -4,6 +4,8 @@
 
 #include "base/error.hpp"
 #include "platform/log.hpp"
+#include "session/input_delivery.hpp"
+#include "session/next_video.hpp"
 
 namespace zelto::engine {
 namespace {
@@ -20,17 +22,6 @@ async::Runtime start_runtime() {
   }
 }
 
-/// Without a session that takes it, an event is only checked.
-async::Awaitable<bool> deliver_input(session::EngineCore core, Uuid session, wire::InputEvent event) {
-  const auto packet = wire::input_from_event(event, 0);
-  require(!packet || !wire::input_event_is_invalid(*packet), wire::input_packet_error_text);
-  co_return false;
-}
-
-async::Awaitable<ByteBlock> take_video(session::EngineCore core, Uuid session, bool compressed) {
-  co_return ByteBlock();
-}
-
 async::Awaitable<> end_sessions_and_sign_in(session::EngineCore core) {
   co_await account::end_sign_in_for_shutdown(core.account);
 }
@@ -45,11 +36,11 @@ async::Task<SecretText> ZeltoEngine::call(std::string command, SecretText args) 
 }
 
 async::Task<bool> ZeltoEngine::input(const Uuid& session, wire::InputEvent event) const {
-  return runtime_.spawn(deliver_input(core_, session, std::move(event)));
+  return runtime_.spawn(session::deliver_input(core_, session, std::move(event)));
 }
 
 async::Task<ByteBlock> ZeltoEngine::next_video(const Uuid& session, bool compressed) const {
-  return runtime_.spawn(take_video(core_, session, compressed));
+  return runtime_.spawn(session::take_next_video(core_, session, compressed));
 }
 
 async::Task<> ZeltoEngine::shutdown() const {

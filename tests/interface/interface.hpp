@@ -29,12 +29,13 @@ protected:
     Text error;
     EXPECT_EQ(zelto_engine_new(folder_.c_str(), &engine_, &error), 0) << error.get();
   }
+  explicit Interface(ZeltoEngine* engine) : engine_(engine) {}
   ~Interface() override { zelto_engine_free(engine_); }
 
   /// The return code and the text that came with it.
   using Result = std::pair<int, std::string>;
 
-  Result call(const char* command, const char* arguments) const {
+  Result call(const char* command, const char* arguments = nullptr) const {
     Text text;
     const int code = zelto_engine_call(engine_, command, arguments, &text);
     return {code, text.get()};

@@ -57,6 +57,23 @@ TEST_F(Interface, runs_commands) {
   EXPECT_EQ(zelto_engine_call(engine_, "make_coffee", nullptr, nullptr), 1);
 }
 
+TEST_F(Interface, tells_the_state_of_a_new_engine) {
+  EXPECT_EQ(call("remote_status", nullptr),
+            Result(0, R"({"last_refusal":null,"controller_only":false,"platform":"windows","phase":"offline",)"
+                      R"("message":"Sign in and register this enrolled device to receive connections","host":null,)"
+                      R"("session":null,"consent":null,"peer":null,"requester":null,"received":0,"sharing":false,)"
+                      R"("control":false,"control_pending":false,"clipboard":false,"files":false,)"
+                      R"("recording_permitted":false,"recording":null,"recording_parts":[],"previous_recording":null,)"
+                      R"("input_access":false,"unattended_enabled":false,"unattended_pending":null,)"
+                      R"("unattended_session":false,"pairing":null,"pairing_message":null,"code_required":false,)"
+                      R"("support_code":null,"online":[],"displays":0,"display":0,"display_all":false,"print_jobs":[],)"
+                      R"("host_actions":[],"signin_id":null,"host_macs":[],"meeting_offer":null,"cursor_shape":null,)"
+                      R"("colleagues":[],"join_request":null,"invitations":[],"invite_message":null,)"
+                      R"("joined_session":false,"switched":false,"peer_features":[],"sessions":[],"max_sessions":64,)"
+                      R"("reconnecting":false,"reconnect_failed":false,"password_session":null,)"
+                      R"("unattended_allowed":null,"video_stalled":false})"));
+}
+
 TEST_F(Interface, checks_input_before_it_looks_for_a_session) {
   EXPECT_EQ(input(session, key_event), Result(0, "not applied"));
   EXPECT_EQ(input(session, R"({"kind":"select_display","index":2})"), Result(0, "not applied"));

@@ -1,0 +1,35 @@
+#include "session/engine_shared_state.hpp"
+
+namespace zelto::session {
+
+std::optional<ViewedSession> EngineSharedState::find_viewed_session(const Uuid& id) {
+  if (stopping.is_raised()) return std::nullopt;
+  if (SessionEntry* entry = find_session_entry(sessions, id)) {
+    return session_entry_is_active(*entry) ? std::optional<ViewedSession>({*entry, entry->link}) : std::nullopt;
+  }
+  const bool runs = status.session == id && status.phase == Phase::active && !link.has_stopped_media();
+  return runs && !status.sharing ? std::optional<ViewedSession>({status, link}) : std::nullopt;
+}
+
+void EngineSharedState::follow_session_change() {
+  if (status.session == linked_session) return;
+  linked_session = status.session;
+
+  link.close_queues();
+  if (link.media_stop) link.media_stop->raise();
+  link.media_stop.reset();
+  if (video) video->reset_video_delivery();
+  status.revoke_grants();
+  status.peer_features.clear();
+  if (status.session) return;
+
+  if (link.stop) link.stop->raise();
+  link.stop.reset();
+  link.renewal_not_before.reset();
+  status.colleagues.clear();
+  status.join_request.reset();
+  status.consent.reset();
+  status.joined_session = status.switched = status.unattended_session = status.sharing = false;
+}
+
+}  // namespace zelto::session

@@ -1,0 +1,15 @@
+#pragma once
+
+#include "session/engine_shared_state.hpp"
+
+namespace zelto::session {
+
+// The session stops here at once, whatever the sentence that may follow: that is about telling the other side.
+
+/// A session of the list.
+void stop_session_entry(EngineSharedState& shared, const Uuid& id);
+
+/// The main session.
+void stop_main_accepted_session(EngineSharedState& shared, const Uuid& id);
+
+}  // namespace zelto::session
