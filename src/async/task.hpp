@@ -36,9 +36,9 @@ public:
 
   Outcome() = default;
   explicit Outcome(Value value) : result_(std::in_place_index<1>, std::move(value)) {}
-  /// To be called where `failure` was caught.
-  explicit Outcome(const EngineError& failure)
-      : result_(std::in_place_index<2>, Failure{std::current_exception(), &failure}) {}
+  explicit Outcome(const EngineError& failure) : Outcome(std::make_exception_ptr(failure)) {}
+  /// `failure` holds an `EngineError` or what derives from it.
+  explicit Outcome(std::exception_ptr failure) : result_(std::in_place_index<2>, Failure{std::move(failure)}) {}
 
   bool has_value() const { return result_.index() == 1; }
   bool ended_abnormally() const { return result_.index() == 0; }
@@ -53,6 +53,13 @@ public:
 
 private:
   struct Failure {
+    explicit Failure(std::exception_ptr thrown) : exception(std::move(thrown)) {
+      try {
+        std::rethrow_exception(exception);
+      } catch (const EngineError& found) {
+        error = &found;
+      }
+    }
     std::exception_ptr exception;
     const EngineError* error;  // inside the exception
   };
@@ -116,8 +123,8 @@ public:
       } else {
         state->outcome_ = Outcome<T>(co_await std::move(running));
       }
-    } catch (const EngineError& failure) {
-      state->outcome_ = Outcome<T>(failure);
+    } catch (const EngineError&) {
+      state->outcome_ = Outcome<T>(std::current_exception());
     } catch (...) {
       state->note_fault();
     }
