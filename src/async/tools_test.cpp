@@ -6,6 +6,7 @@
 
 #include "async/broadcast.hpp"
 #include "async/cell.hpp"
+#include "async/clock.hpp"
 #include "async/mutex.hpp"
 #include "async/notifier.hpp"
 #include "async/one_shot.hpp"
@@ -122,6 +123,20 @@ TEST_F(Tools, a_raised_stop_flag_ends_every_wait) {
   stop.raise();
   for (auto& waiter : waiters) EXPECT_TRUE(waiter.wait().has_value());
   run(take(stop));
+}
+
+TEST_F(Tools, a_clock_can_skip_what_somebody_waits_for) {
+  const Clock clock;
+  const std::uint64_t start = clock.unix_now();
+  auto sleeper = runtime_.spawn([](Clock clock) -> Awaitable<> {
+    for (const Duration wait : {0h, 1h, 2h}) co_await take(clock.after(wait));
+  }(clock));
+  Duration passed{};
+  while (!sleeper.try_take()) passed += clock.skip_to_next_alarm().value_or(Duration());
+  EXPECT_GT(passed, 3h - 1min);
+  EXPECT_LE(passed, 3h);
+  EXPECT_GE(clock.unix_now(), start + 3 * 60 * 60 - 60);
+  EXPECT_FALSE(clock.skip_to_next_alarm());
 }
 
 TEST_F(Tools, a_slow_receiver_of_a_broadcast_is_told_what_it_missed) {
