@@ -21,6 +21,12 @@ public:
   }
   bool is_raised() const { return state_->raised.load(); }
 
+  /// False when this copy is the last one: what the flag was to end is over.
+  bool has_other_holders() const { return state_.use_count() > 1; }
+
+  /// True for copies of one flag.
+  bool operator==(const StopFlag&) const = default;
+
   std::optional<std::monostate> try_take() const {
     return is_raised() ? std::optional(std::monostate{}) : std::nullopt;
   }
