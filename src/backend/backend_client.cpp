@@ -35,6 +35,7 @@ async::Awaitable<net::HttpResult<net::HttpAnswer>> send_to_backend(const Backend
     message.headers.emplace_back("Authorization", std::move(authorization));
   }
   if (!request.accept.empty()) message.headers.emplace_back("Accept", request.accept);
+  if (request.posts_nothing) message.json.emplace();
   if (request.body) message.json = json::write(*request.body);
   co_return co_await client.http.send(std::move(message));
 }

@@ -31,6 +31,7 @@ struct BackendRequest {
   std::string_view path;
   std::string_view bearer;               // empty: nobody's
   std::optional<json::Value> body = {};  // with one it is a POST
+  bool posts_nothing = false;            // a POST without a body
   std::string_view accept = {};
   std::size_t largest_answer = 65'536;
 };

@@ -188,7 +188,7 @@ private:
     lines_.add("Expect", "");
     for (const auto& [name, value] : request_.headers) lines_.add(name, value);
     if (request_.json) {
-      lines_.add("Content-Type", "application/json");
+      lines_.add("Content-Type", request_.json->empty() ? "" : "application/json");
       set(CURLOPT_POSTFIELDSIZE_LARGE, static_cast<curl_off_t>(request_.json->size()));
       set(CURLOPT_POSTFIELDS, request_.json->view().data());
     }

@@ -45,7 +45,7 @@ struct HttpSettings {
 struct HttpRequest {
   Url url;
   std::vector<std::pair<std::string_view, SecretText>> headers = {};
-  std::optional<SecretText> json = {};  // the body of a POST; without one it is a GET
+  std::optional<SecretText> json = {};  // the body of a POST, which may be empty; without one it is a GET
   std::size_t largest_answer = 65'536;  // bytes of its body
 };
 

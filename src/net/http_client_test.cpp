@@ -53,13 +53,15 @@ TEST_F(Http, requests_go_out_as_they_are_written) {
   send({.url = at("/a"),
         .headers = {{"Authorization", SecretText("Bearer x")}},
         .json = SecretText("{\"a\":\"\xc3\xbc\"}")});
+  send({.url = at("/a"), .json = SecretText()});
   send({.url = at("/a"), .headers = {{"apikey", SecretText("x\r\nHost: y")}}});
   EXPECT_EQ(
       services_.requests(),
       (std::vector<std::string>{"GET /a/b?key=eq.%5Cx0a&select=id,devices!inner(name)&name=a+b* HTTP/1.1\r\n"
                                 "Host: localhost:9443\r\napikey: schl\xc3\xbcssel\r\naccept: text/plain\r\n\r\n",
                                 "POST /a HTTP/1.1\r\nHost: localhost:9443\r\nAuthorization: Bearer x\r\n"
-                                "Content-Type: application/json\r\nContent-Length: 10\r\n\r\n{\"a\":\"\xc3\xbc\"}"}));
+                                "Content-Type: application/json\r\nContent-Length: 10\r\n\r\n{\"a\":\"\xc3\xbc\"}",
+                                "POST /a HTTP/1.1\r\nHost: localhost:9443\r\nContent-Length: 0\r\n\r\n"}));
 }
 
 TEST_F(Http, each_fault_has_its_kind) {
