@@ -64,6 +64,16 @@ export const reads = {
   },
 };
 
+/// For people who are about to sign in.
+export const open = {
+  remote_saas_sign_in_options: (state, _, { identifier }) => {
+    const account = state.accounts.find(({ email }) => email === identifier);
+    if (!account) return [];
+    const company = state.organizations.find(({ id }) => id === userOf(state, account)?.organization_id);
+    return [{ company: company?.name ?? null, methods: ['keycloak'], require_mfa: account.factors.length > 0 }];
+  },
+};
+
 /// Sending is all that happens to a mail here.
 const mailed = (invite, locale) =>
   Object.assign(invite, {

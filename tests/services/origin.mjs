@@ -1,8 +1,12 @@
 // The HTTPS origin: hands each request to its service, keeps what was asked, and spoils answers when a test says so.
 
 import { createServer } from 'node:https';
+import { setTimeout } from 'node:timers/promises';
+import { answerAuthority } from './authority.mjs';
+import { browse } from './browser.mjs';
 import { answerIdentity } from './identity.mjs';
 import { answerProcedure } from './procedures.mjs';
+import { Redirect } from './redirect.mjs';
 import { Refusal } from './refusal.mjs';
 import { accountOf, newToken } from './state.mjs';
 import { answerTable } from './tables.mjs';
@@ -12,7 +16,11 @@ const parts = [
   ['/auth/v1/', answerIdentity],
   ['/rest/v1/rpc/', answerProcedure],
   ['/rest/v1/', answerTable],
+  ['/v1/', answerAuthority],
 ];
+
+/// Browsers come to the identity service, too, and the authority knows no keys.
+const needsKey = (part) => part?.[1] !== answerIdentity && part?.[1] !== answerAuthority;
 
 export async function openOrigin({ deployment, state, controls, certificate }) {
   const address = new URL(deployment.service_config.identity_url);
@@ -31,8 +39,12 @@ export async function openOrigin({ deployment, state, controls, certificate }) {
     /// How many connections there have been.
     connections: () => connections,
 
-    /// Spoils the next `times` answers to `path`: see `send`.
-    fault: (fault) => void faults.push({ times: 1, ...fault }),
+    /// Spoils the next `times` answers to `path`, or to any, `after` so many sound ones: see `send`. With `unheard` the
+    /// service does not even get to see the request.
+    fault: (fault) => void faults.push({ times: 1, after: 0, ...fault }),
+
+    /// Ends all faults, and tells how many are left over.
+    mend: () => faults.splice(0).length,
 
     /// A token of the person with that e-mail address.
     token: ({ email, ...options }) =>
@@ -40,6 +52,15 @@ export async function openOrigin({ deployment, state, controls, certificate }) {
         state.accounts.find((account) => account.email === email),
         options,
       ),
+
+    /// What people who sign in are told of the lifetime of their tokens. In truth it is an hour.
+    told_lifetime: ({ seconds }) => void (state.signIns.told_lifetime = seconds),
+
+    /// What shall be wrong with the next device ticket, though it is signed: `nonce`, `version`, `seconds`, `staff`.
+    ticket_mistake: (mistake) => void (state.ticketMistake = mistake),
+
+    /// Opens an address as a person at a browser would.
+    browse: ({ address }) => browse(address),
 
     /// Adds rows to a table, or removes those that equal them in every member given.
     add: ({ table, rows }) => void state[table].push(...rows),
@@ -54,12 +75,19 @@ export async function openOrigin({ deployment, state, controls, certificate }) {
       const control = controls[request.path.slice('/test/'.length)];
       return control(request.body.length ? JSON.parse(request.body) : {}) ?? null;
     }
-    if (request.headers.apikey !== deployment.service_config.public_key) {
+    const part = parts.find(([prefix]) => request.path.startsWith(prefix));
+    if (!request.hasKey && needsKey(part)) {
       throw new Refusal(401, { message: 'No API key found in request' });
     }
-    const part = parts.find(([prefix]) => request.path.startsWith(prefix));
     if (!part) throw new Refusal(404, { message: 'Not found' });
     return part[1](state, request, deployment);
+  }
+
+  function takeFault(path) {
+    const fault = faults.find((each) => (each.path ?? path) === path);
+    if (!fault || fault.after-- > 0) return undefined;
+    if (--fault.times === 0) faults = faults.filter((other) => other !== fault);
+    return fault;
   }
 
   const server = createServer(certificate, async (message, response) => {
@@ -67,19 +95,23 @@ export async function openOrigin({ deployment, state, controls, certificate }) {
     const url = new URL(message.url, address);
     const request = {
       method: message.method,
+      url,
       path: url.pathname,
       query: url.searchParams,
       headers: message.headers,
+      hasKey: message.headers.apikey === deployment.service_config.public_key,
       account: accountOf(state, message.headers.authorization?.replace('Bearer ', '')),
       body,
+      whenLost: (then) => response.on('close', () => response.writableFinished || then()),
     };
-    response.on('close', () => (abandoned += response.writableFinished ? 0 : 1));
+    request.whenLost(() => ++abandoned);
     const isControl = request.path.startsWith('/test/');
     if (!isControl) requests.push(textOf(message, body));
-    const fault = isControl ? undefined : faults.find(({ path }) => path === request.path);
-    if (fault && --fault.times === 0) faults = faults.filter((other) => other !== fault);
+    const fault = isControl ? undefined : takeFault(request.path);
     try {
-      send(response, 200, answer(request), fault);
+      const value = fault?.unheard ? {} : await answer(request);
+      if (fault?.delay) await setTimeout(fault.delay);
+      send(response, 200, value, fault);
     } catch (refusal) {
       if (!(refusal instanceof Refusal)) console.error(refusal);
       send(response, refusal.status ?? 500, refusal.body ?? { message: String(refusal) }, fault);
@@ -95,15 +127,24 @@ function textOf(message, body) {
   return Buffer.concat([Buffer.from(lines.join('\r\n') + '\r\n\r\n', 'latin1'), body]).toString();
 }
 
-/// A fault may hold: `status`, `body` (a text in place of the answer), `size` (blanks make the body that long),
-/// `unannounced` (no Content-Length), `silent` (no answer at all), and `deliver` (only so many bytes of the body come).
-/// After the last two the connection stays open, or breaks with `cut`.
+function alter(text, which) {
+  let index = 0;
+  return text.replace(/\d+/g, (number) => (index++ === which ? Number(number) ^ 1 : number));
+}
+
+/// A fault may hold: `delay` (milliseconds), `status`, `body` (a text in place of the answer), `alter` (which of its
+/// numbers gets another last bit), `size` (blanks make the body that long), `unannounced` (no Content-Length), `silent`
+/// (no answer at all), and `deliver` (only so many bytes of the body come). After the last two the connection stays
+/// open, or breaks with `cut`.
 function send(response, status, value, fault = {}) {
   if (fault.silent) return void (fault.cut && response.socket.destroy());
-  const body = Buffer.from((fault.body ?? JSON.stringify(value)).padEnd(fault.size ?? 0));
+  const text = fault.body ?? JSON.stringify(value);
+  const altered = fault.alter === undefined ? text : alter(text, fault.alter);
+  const body = Buffer.from(altered.padEnd(fault.size ?? 0));
   const headers = { 'Content-Type': 'application/json' };
   if (!fault.unannounced) headers['Content-Length'] = body.length;
   if (fault.status >= 300 && fault.status < 400) headers.Location = '/auth/v1/settings';
+  if (value instanceof Redirect) [status, headers.Location] = [302, value.location];
   response.writeHead(fault.status ?? status, headers);
   if (fault.deliver === undefined) return void response.end(body);
   response.flushHeaders();

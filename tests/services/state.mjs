@@ -7,6 +7,7 @@ export const nil = '00000000-0000-0000-0000-000000000000';
 
 export function newState() {
   const state = JSON.parse(readFileSync(new URL('seed.json', import.meta.url)));
+  state.signIns = { codes: new Map(), refreshTokens: new Map(), challenges: new Map(), ended: new Set(), told_lifetime: 3600 };
   for (const enrollment of state.remote_device_enrollments) {
     const { name } = state.devices.find((device) => device.id === enrollment.device_id);
     enrollment.public_key ??= '\\x' + publicKey(`Zelto Remote local device ${name}`).toString('hex');
@@ -17,9 +18,9 @@ export function newState() {
 const segment = (value) => Buffer.from(JSON.stringify(value)).toString('base64url');
 
 /// A token that says who its holder is. Nobody checks its signature.
-export function newToken(account, { aal = account.aal, seconds = 3600 } = {}) {
+export function newToken(account, { aal = account.aal, session, seconds = 3600 } = {}) {
   const exp = Math.floor(Date.now() / 1000) + seconds;
-  return [{ alg: 'none' }, { sub: account.id, role: 'authenticated', aal, exp }, 'nobody checks this']
+  return [{ alg: 'none' }, { sub: account.id, role: 'authenticated', aal, session_id: session, exp }, 'nobody checks this']
     .map(segment)
     .join('.');
 }
@@ -29,8 +30,10 @@ export function accountOf(state, token) {
   try {
     const claims = JSON.parse(Buffer.from(token.split('.')[1], 'base64url'));
     const account = state.accounts.find(({ id }) => id === claims.sub);
-    const isValid = claims.role === 'authenticated' && claims.exp > Date.now() / 1000;
-    return isValid && account ? { ...account, aal: claims.aal } : undefined;
+    const hasEnded = claims.exp <= Date.now() / 1000 || state.signIns.ended.has(claims.session_id);
+    const isValid = claims.role === 'authenticated' && !hasEnded;
+    if (!isValid || !account) return undefined;
+    return { ...account, aal: claims.aal, session: claims.session_id, expires_at: claims.exp };
   } catch {
     return undefined;
   }

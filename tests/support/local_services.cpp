@@ -39,8 +39,8 @@ public:
     posix_spawn_file_actions_init(&actions);
     posix_spawn_file_actions_adddup2(&actions, input_.ends[0], STDIN_FILENO);
     posix_spawn_file_actions_adddup2(&actions, output_.ends[1], STDOUT_FILENO);
-    std::string words[] = {"node", ZELTO_TEST_SERVICES "/main.mjs", "--attached"};
-    char* const arguments[] = {words[0].data(), words[1].data(), words[2].data(), nullptr};
+    std::string words[] = {"node", "--use-openssl-ca", ZELTO_TEST_SERVICES "/main.mjs", "--attached"};
+    char* const arguments[] = {words[0].data(), words[1].data(), words[2].data(), words[3].data(), nullptr};
     const int result = posix_spawnp(&id_, "node", &actions, nullptr, arguments, environ);
     posix_spawn_file_actions_destroy(&actions);
     if (result != 0) throw std::runtime_error("Node.js does not start");
