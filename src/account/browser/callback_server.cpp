@@ -1,0 +1,91 @@
+#include "account/browser/callback_server.hpp"
+
+#include <fmt/format.h>
+
+#include <boost/asio/as_tuple.hpp>
+#include <boost/asio/read_until.hpp>
+#include <boost/asio/use_awaitable.hpp>
+#include <boost/asio/write.hpp>
+
+#include "account/browser/callback_request.hpp"
+#include "async/task.hpp"
+#include "async/within.hpp"
+#include "base/error.hpp"
+
+namespace zelto::account {
+namespace {
+
+using namespace std::chrono_literals;
+using boost::asio::ip::tcp;
+using Codes = async::QueueSender<SecretText>;
+
+constexpr auto result_or_error = boost::asio::as_tuple(boost::asio::use_awaitable);
+
+std::string reply(std::string_view status, std::string_view type, std::string_view body) {
+  return fmt::format(
+      "HTTP/1.1 {}\r\nContent-Type: {}; charset=utf-8\r\nContent-Length: {}\r\nCache-Control: no-store\r\n"
+      "Referrer-Policy: no-referrer\r\n"
+      "Content-Security-Policy: default-src 'none'; style-src 'unsafe-inline'; frame-ancestors 'none'\r\n"
+      "Connection: close\r\n\r\n{}",
+      status, type, body.size(), body);
+}
+
+std::string welcome() {
+  return reply("200 OK", "text/html",
+               "<!doctype html><html><body style=\"font-family:-apple-system,Segoe UI,sans-serif;text-align:center;"
+               "padding:48px\"><h2>Signed in to Zelto Remote</h2><p>You can close this tab and return to the app.</p>"
+               "</body></html>");
+}
+
+std::string refusal() {
+  return reply("400 Bad Request", "text/plain", "This is not an authorized Zelto Remote sign-in callback.");
+}
+
+/// The head of a request, and perhaps more; empty when none comes in time.
+async::Awaitable<SecretBytes> read_loopback_request(tcp::socket& browser) {
+  constexpr std::size_t largest = 65'536;
+  SecretBytes request;
+  const auto read =
+      co_await async::within(5s, boost::asio::async_read_until(browser, boost::asio::dynamic_buffer(request, largest),
+                                                               "\r\n\r\n", result_or_error));
+  if (!read || std::get<0>(*read)) request.clear();
+  co_return request;
+}
+
+async::Awaitable<> serve_sign_in_callback(tcp::socket browser, std::uint16_t port, SecretText state, Codes codes) {
+  const SecretBytes request = co_await read_loopback_request(browser);
+  auto code = parse_loopback_callback_request(as_text(request), port, state);
+  const std::string answer = code ? welcome() : refusal();
+  co_await async::within(2s, boost::asio::async_write(browser, boost::asio::buffer(answer), result_or_error));
+  if (code) co_await codes.send(*std::move(code));
+}
+
+}  // namespace
+
+tcp::acceptor open_private_listener(const async::Executor& executor) {
+  try {
+    return {executor, {boost::asio::ip::address_v4::loopback(), 0}};
+  } catch (const boost::system::system_error&) {
+    throw EngineError("Cannot open the private sign-in callback");
+  }
+}
+
+async::Awaitable<> accept_sign_in_callbacks(tcp::acceptor listener, SecretText state, Codes codes) {
+  constexpr int most_requests = 256;
+  const auto executor = co_await boost::asio::this_coro::executor;
+  const std::uint16_t port = listener.local_endpoint().port();
+  for (int requests = 0;;) {
+    auto [error, browser] = co_await listener.async_accept(result_or_error);
+    co_await async::check_aborted();
+    if (error) {
+      co_await async::sleep_for(100ms);  // the system may have no more room for connections
+      continue;
+    }
+    const auto peer = browser.remote_endpoint(error);
+    if (error || !peer.address().is_loopback()) continue;
+    require(++requests <= most_requests, "Sign-in callback request limit reached");
+    async::spawn(executor, serve_sign_in_callback(std::move(browser), port, state, codes)).detach("sign-in callback");
+  }
+}
+
+}  // namespace zelto::account
