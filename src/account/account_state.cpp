@@ -1,23 +1,44 @@
 #include "account/account_state.hpp"
 
-#include <limits>
-
-#include "base/error.hpp"
-
 namespace zelto::account {
 
 std::shared_ptr<Account> new_account_state() {
   return std::make_shared<Account>();
 }
 
-async::Awaitable<> end_sign_in_for_shutdown(std::shared_ptr<Account> account) {
+std::uint64_t account_unix_time_now(const async::Clock& clock) {
+  const std::uint64_t now = clock.unix_now();
+  require(now != 0, "System clock is unavailable");
+  return now;
+}
+
+SignIn current_sign_in(const AccountState& state) {
+  require(state.service != nullptr, "Identity service unavailable");
+  return {.service = state.service,
+          .generation = state.generation,
+          .tokens = require(state.tokens, "Sign-in expired"),
+          .user = require(state.user, "Sign-in identity unavailable")};
+}
+
+void revoke_account_operations(AccountState& state) {
+  cancel_account_operations(state.operations);
+  state.tokens.reset();
+  state.user.reset();
+  state.authorization.reset();
+  state.authorization_expiry = 0;
+  state.refresh_time = 0;
+  state.account.reset();
+  state.factors.clear();
+  state.mfa_attempts = 0;
+}
+
+async::Awaitable<> fail_sign_in_attempt(std::shared_ptr<Account> account, std::uint64_t generation,
+                                        std::string message) {
   const auto state = co_await account->state.lock();
-  require(state->generation != std::numeric_limits<std::uint64_t>::max(), "Sign-in generation exhausted");
-  ++state->generation;
-  state->restored = false;
-  state->phase = "signed_out";
-  state->message = state->stay_signed_in ? "Signed in on this computer until you sign out"
-                                         : "Signed out locally; no session credentials are retained";
+  if (state->generation != generation) co_return;
+  revoke_account_operations(*state);
+  state->phase = Phase::error;
+  state->message = std::move(message);
 }
 
 }  // namespace zelto::account

@@ -3,6 +3,7 @@
 #include <string>
 #include <utility>
 
+#include "account/account_status.hpp"
 #include "account/connection_prefs.hpp"
 #include "base/deployment.hpp"
 #include "base/product.hpp"
@@ -22,12 +23,12 @@ using account::relay_only_pref;
 
 Awaitable<json::Value> startup_settings(const EngineCore& core) {
   const bool autostart = co_await on_worker(platform::autostart_enabled, "The startup setting is unavailable");
-  const auto account = co_await core.account->state.lock();
+  const account::SignInStatus status = co_await account::read_account_status(core.account);
   co_return json::object({
       {"autostart", autostart},
       {"launched_at_startup", platform::launched_with_autostart()},
-      {"remembered", account->user && account->stay_signed_in},
-      {"restored", account->restored},
+      {"remembered", status.account && status.account->remembered},
+      {"restored", co_await account::remembered_sign_in_flag(core.account)},
   });
 }
 

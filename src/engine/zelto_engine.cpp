@@ -2,6 +2,7 @@
 
 #include <system_error>
 
+#include "account/sign_out.hpp"
 #include "base/error.hpp"
 #include "platform/log.hpp"
 #include "session/input_delivery.hpp"

@@ -1,0 +1,61 @@
+#include "account/identity_service.hpp"
+
+#include <fmt/format.h>
+
+#include <algorithm>
+
+#include "backend/service_config.hpp"
+
+namespace zelto::account {
+namespace {
+
+using net::HttpFailure;
+
+bool session_credentials_plausible(const backend::Tokens& tokens) {
+  constexpr std::size_t longest_token = 16'000;
+  constexpr std::uint64_t longest_lifetime = 31 * 24 * 60 * 60;
+  const auto is_token = [](const SecretText& text) { return !text.empty() && text.size() <= longest_token; };
+  return is_token(tokens.access_token) && is_token(tokens.refresh_token) && tokens.expires_in > 0 &&
+         tokens.expires_in <= longest_lifetime;
+}
+
+}  // namespace
+
+std::shared_ptr<const IdentityService> identity_service_settings() {
+  backend::ServiceConfig config = backend::built_in_service_config();
+  auto url = require(net::Url::parse(config.identity_url), "Invalid identity service configuration");
+  const auto client = require(backend::new_backend_client(std::move(url), SecretText(config.public_key)),
+                              "Invalid public identity service configuration");
+  auto patient = client;
+  patient.http = net::HttpClient({.time_limit = std::chrono::seconds(12)});
+  return std::make_shared<const IdentityService>(std::move(patient), client, std::move(config.oauth_provider),
+                                                 std::move(config.sso_domain));
+}
+
+async::Awaitable<SecretText> ask_identity_service(const IdentityService& service, backend::BackendRequest request) {
+  auto answer = co_await send_to_backend(service.identity, std::move(request));
+  if (!answer) {
+    const bool was_sent = answer.error() != HttpFailure::unsendable;
+    throw EngineError(was_sent ? "The Zelto identity service is unavailable" : "Invalid identity request");
+  }
+  require(answer->is_success(), fmt::format("Identity request was denied (HTTP {})", answer->status()));
+  auto body = co_await answer->body();
+  if (!body) {
+    const bool is_complete = body.error() == HttpFailure::too_large;
+    throw EngineError(is_complete ? "Identity response exceeds limit" : "Identity response interrupted");
+  }
+  co_return *std::move(body);
+}
+
+async::Awaitable<backend::Tokens> request_tokens(const IdentityService& service, backend::BackendRequest request) {
+  auto tokens = co_await identity_request(service, std::move(request), backend::decode_token_response);
+  require(session_credentials_plausible(tokens), "Identity service returned invalid session credentials");
+  co_return tokens;
+}
+
+bool identity_request_rejected(std::string_view failure) {
+  return std::ranges::any_of(std::array{"HTTP 400", "HTTP 401", "HTTP 403"},
+                             [&](const char* status) { return failure.find(status) != std::string_view::npos; });
+}
+
+}  // namespace zelto::account

@@ -1,0 +1,41 @@
+#pragma once
+
+#include <memory>
+#include <optional>
+#include <string>
+#include <string_view>
+
+#include "backend/backend_client.hpp"
+#include "backend/identity_records.hpp"
+#include "base/error.hpp"
+
+namespace zelto::account {
+
+/// Where and how people sign in.
+struct IdentityService {
+  backend::BackendClient identity;
+  backend::BackendClient data;  // of the data service under the same address, with less patience
+  std::string oauth_provider;
+  std::optional<std::string> sso_domain;
+};
+
+std::shared_ptr<const IdentityService> identity_service_settings();
+
+/// The body of an answer that is a success. Every other outcome ends the operation with its sentence.
+async::Awaitable<SecretText> ask_identity_service(const IdentityService& service, backend::BackendRequest request);
+
+/// One call of the identity service. Like all requests it only refers to what the caller holds.
+template <class T>
+async::Awaitable<T> identity_request(const IdentityService& service, backend::BackendRequest request,
+                                     backend::Decoder<T> decode) {
+  const SecretText body = co_await ask_identity_service(service, std::move(request));
+  co_return require(backend::try_decode(decode, body.bytes()), "Identity service returned an invalid response");
+}
+
+/// A call that gives new tokens, which are fit for use.
+async::Awaitable<backend::Tokens> request_tokens(const IdentityService& service, backend::BackendRequest request);
+
+/// Whether that sentence of a failed request means that the service said no, and will say it again.
+bool identity_request_rejected(std::string_view failure);
+
+}  // namespace zelto::account

@@ -1,0 +1,186 @@
+#include "account/sign_in_test.hpp"
+
+namespace zelto::account {
+namespace {
+
+using namespace std::chrono_literals;
+
+constexpr const char* verified = "authenticated: Zelto account verified";
+constexpr const char* kept = "signed_out: Signed in on this computer until you sign out";
+constexpr const char* forgotten = "signed_out: Signed out of this Zelto Remote session";
+
+class StaySignedIn : public SignInTest {
+protected:
+  void shut_down() { run(end_sign_in_for_shutdown(account_)); }
+
+  /// What the next start of the application finds.
+  void start() {
+    account_ = new_account_state();
+    run(restore_saved_sign_in(account_));
+  }
+
+  /// Waits until the service is asked for new tokens.
+  void wait_for_exchange() {
+    const auto is_asked = [&] {
+      const auto requests = services_.requests();
+      return std::ranges::any_of(requests, [](const std::string& each) { return each.find("/token?") != each.npos; });
+    };
+    while (!is_asked()) std::this_thread::sleep_for(1ms);
+  }
+
+  bool is_restored() { return run(remembered_sign_in_flag(account_)); }
+};
+
+TEST_F(StaySignedIn, lasts_until_the_person_signs_out) {
+  sign_in("max@example.com");
+  services_.requests();
+  shut_down();
+  EXPECT_EQ(told(), kept);
+  EXPECT_TRUE(services_.requests().empty());
+  start();
+  settle();
+  EXPECT_EQ(told(), verified);
+  EXPECT_TRUE(is_restored());
+  EXPECT_TRUE(status().account->remembered);
+  const std::string token = saved();
+  run(sign_out(account_));
+  EXPECT_EQ(told(), forgotten);
+  EXPECT_EQ(saved(), "nothing");
+
+  // The service has forgotten it as well.
+  save_session(token);
+  start();
+  settle();
+  EXPECT_EQ(told(), "signed_out: Your saved sign-in expired. Sign in again.");
+  EXPECT_EQ(saved(), "nothing");
+}
+
+TEST_F(StaySignedIn, is_the_choice_of_the_person) {
+  sign_in("max@example.com");
+  const std::string token = saved();
+  EXPECT_EQ(tell(set_stay_signed_in(account_, false)), "done");
+  EXPECT_EQ(saved(), "nothing");
+  EXPECT_FALSE(status().account->remembered);
+  std::uint64_t generation = 0;
+  change_state([&](AccountState& state) { generation = state.generation; });
+  run(remember_sign_in(account_, generation, SecretText("late")));
+  EXPECT_EQ(saved(), "nothing");
+  EXPECT_EQ(tell(set_stay_signed_in(account_, true)), "done");
+  EXPECT_EQ(saved(), token);
+  run(set_stay_signed_in(account_, false));
+  shut_down();
+  EXPECT_EQ(told(), forgotten);
+  EXPECT_EQ(saved(), "nothing");
+  EXPECT_EQ(tell(set_stay_signed_in(account_, true)), "done");
+  EXPECT_EQ(saved(), "nothing");
+}
+
+TEST_F(StaySignedIn, survives_a_shutdown_without_a_sign_in) {
+  sign_in("max@example.com");
+  const std::string token = saved();
+
+  account_ = new_account_state();
+  shut_down();
+  EXPECT_EQ(saved(), token) << "before anybody asked";
+
+  services_.control("fault", json::object({{"times", 6}, {"unheard", true}, {"status", 503}}));
+  start();
+  pass_time_until([&] { return status().phase != Phase::verifying; });
+  EXPECT_EQ(told(), "signed_out: Could not reach Zelto sign-in service. Check your connection and try again.");
+  run(restore_saved_sign_in(account_));
+  EXPECT_EQ(status().phase, Phase::signed_out) << "tried twice";
+  shut_down();
+  EXPECT_EQ(told(), kept);
+  EXPECT_EQ(saved(), token) << "after a start without a service";
+
+  start();
+  settle();
+  EXPECT_EQ(told(), verified);
+}
+
+/// The old token has lost its worth as soon as the service has heard the request.
+TEST_F(StaySignedIn, a_shutdown_waits_for_the_new_token) {
+  sign_in("max@example.com");
+  for (const bool resumes : {false, true}) {
+    const std::string token = saved();
+    services_.requests();
+    services_.spoil("/auth/v1/token", R"({"delay":300})");
+    resumes ? start() : begin_renewal();
+    wait_for_exchange();
+    shut_down();
+    EXPECT_EQ(told(), kept);
+    EXPECT_NE(saved(), token);
+    start();
+    settle();
+    EXPECT_EQ(told(), verified);
+  }
+}
+
+TEST_F(StaySignedIn, a_refusal_ends_the_sign_in_but_only_a_start_forgets_it) {
+  sign_in("max@example.com");
+  const std::string token = saved();
+  services_.spoil("/auth/v1/token", R"({"unheard":true,"status":401})");
+  renew();
+  EXPECT_EQ(told(), "error: Identity request was denied (HTTP 401)");
+  EXPECT_EQ(saved(), token);
+  services_.spoil("/auth/v1/token", R"({"unheard":true,"status":401})");
+  start();
+  settle();
+  EXPECT_EQ(told(), "signed_out: Your saved sign-in expired. Sign in again.");
+  EXPECT_EQ(saved(), "nothing");
+}
+
+TEST_F(StaySignedIn, outlasts_almost_a_minute_without_a_service) {
+  sign_in("max@example.com");
+  const auto renew_without_service = [&](int requests) {
+    services_.control("fault", json::object({{"times", requests}, {"unheard", true}, {"status", 503}}));
+    return renew();
+  };
+  EXPECT_GT(renew_without_service(14), 50s);
+  EXPECT_EQ(told(), verified);
+  const Duration passed = renew_without_service(1000);
+  EXPECT_GT(passed, 55s);
+  EXPECT_LT(passed, 65s);
+  EXPECT_EQ(told(), "error: Identity request was denied (HTTP 503)");
+  services_.control("mend");
+  start();
+  settle();
+  EXPECT_EQ(told(), verified);
+}
+
+TEST_F(StaySignedIn, a_silent_service_holds_nobody_up) {
+  sign_in("max@example.com");
+  services_.requests();
+  services_.spoil("/auth/v1/token", R"({"silent":true})");
+  begin_renewal();
+  wait_for_exchange();
+  const Instant start = SteadyClock::now();
+  EXPECT_EQ(tell(set_stay_signed_in(account_, false)), "done");
+  EXPECT_EQ(saved(), "nothing");
+  EXPECT_EQ(tell(sign_out(account_)), "done");
+  EXPECT_EQ(told(), forgotten);
+  EXPECT_LT(SteadyClock::now() - start, 5s);
+}
+
+TEST_F(StaySignedIn, there_is_a_last_sign_in) {
+  change_state([](AccountState& state) { state.generation = std::numeric_limits<std::uint64_t>::max(); });
+  EXPECT_EQ(tell(sign_out(account_)), "Sign-in generation exhausted");
+  EXPECT_EQ(tell(end_sign_in_for_shutdown(account_)), "Sign-in generation exhausted");
+}
+
+/// Whatever is on its way when the person signs out, nothing of it comes to rest.
+TEST_F(StaySignedIn, nothing_is_written_after_a_sign_out) {
+  for (int round = 0; round < 20; ++round) {
+    sign_in("max@example.com");
+    round % 2 == 0 ? begin_renewal() : start();
+    std::this_thread::sleep_for(round * 2ms);
+    run(sign_out(account_));
+    EXPECT_EQ(saved(), "nothing") << round;
+    std::this_thread::sleep_for(20ms);
+    EXPECT_EQ(saved(), "nothing") << round;
+    EXPECT_EQ(status().phase, Phase::signed_out) << round;
+  }
+}
+
+}  // namespace
+}  // namespace zelto::account
