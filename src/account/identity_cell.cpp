@@ -3,6 +3,7 @@
 #include "base/deployment.hpp"
 #include "base/encoding.hpp"
 #include "base/error.hpp"
+#include "wire/device_proof.hpp"
 
 namespace zelto::account {
 namespace {
@@ -32,6 +33,16 @@ DeviceIdentity current_device_identity(IdentityCell& cell, const char* sentence_
   const auto identity = loaded_identity(cell);
   if (!identity) throw EngineError(sentence_when_none);
   return *identity;
+}
+
+wire::TicketProof sign_device_delegation_request(IdentityCell& cell, const wire::DeviceLoginChallenge& challenge,
+                                                 std::uint64_t issued_at) {
+  return wire::sign_delegation_request_preimage(challenge, issued_at, current_device_identity(cell));
+}
+
+wire::TicketProof sign_unattended_startup_proof(IdentityCell& cell, const wire::DeviceLoginChallenge& challenge,
+                                                std::uint64_t issued_at) {
+  return wire::sign_startup_proof_preimage(challenge, issued_at, current_device_identity(cell));
 }
 
 Signature sign_device_self_removal(IdentityCell& cell, std::string_view text) {

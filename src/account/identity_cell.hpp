@@ -8,6 +8,7 @@
 #include "async/mutex.hpp"
 #include "base/crypto.hpp"
 #include "base/json.hpp"
+#include "wire/device_ticket.hpp"
 
 namespace zelto::account {
 
@@ -34,6 +35,12 @@ IdentitySummary open_device_identity(IdentityCell& cell, bool create);
 /// The identity to sign with; the sentence is for a cell that holds none.
 DeviceIdentity current_device_identity(IdentityCell& cell,
                                        const char* sentence_when_none = "Load the saved device identity first");
+
+/// Signs what this computer asks of the identity authority: a ticket for a signed-in person, or for always-on hosting.
+wire::TicketProof sign_device_delegation_request(IdentityCell& cell, const wire::DeviceLoginChallenge& challenge,
+                                                 std::uint64_t issued_at);
+wire::TicketProof sign_unattended_startup_proof(IdentityCell& cell, const wire::DeviceLoginChallenge& challenge,
+                                                std::uint64_t issued_at);
 
 /// Signs the request by which this computer leaves its company, and nothing else.
 Signature sign_device_self_removal(IdentityCell& cell, std::string_view text);
