@@ -99,6 +99,12 @@ public:
     return true;
   }
 
+  /// How many items fit now. As long as nobody else sends, there will not be fewer.
+  std::size_t free_places() const {
+    const std::lock_guard lock(state_->mutex);
+    return state_->capacity - state_->items.size();
+  }
+
   /// Waits for room. False when the receiver is gone.
   Awaitable<bool> send(T item) const {
     const auto state = state_;
