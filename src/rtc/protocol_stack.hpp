@@ -57,7 +57,10 @@ public:
 
   /// What arrived; it is opened in place.
   void on_datagram(Instant now, const Endpoint& source, std::span<std::uint8_t> datagram);
-  void on_send_error(Instant now, const Endpoint& destination) { agent_.on_send_error(now, destination); }
+  void on_send_error(Instant now, const Endpoint& destination) {
+    agent_.on_send_error(now, destination);
+    settle(now);
+  }
   void on_call(Instant now);
   void on_deadline(Instant now);
   std::optional<Instant> deadline() const;
