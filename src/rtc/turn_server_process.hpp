@@ -8,11 +8,13 @@
 #include <unistd.h>
 
 #include <boost/asio/io_context.hpp>
+#include <boost/asio/ip/tcp.hpp>
 #include <filesystem>
 #include <iterator>
 #include <sstream>
 #include <stdexcept>
 #include <string>
+#include <thread>
 #include <vector>
 
 #include "rtc/endpoint.hpp"
@@ -22,15 +24,17 @@ namespace zelto::rtc {
 /// A real TURN server on the loopback address for tests, with the long-term credentials "user" and "secret".
 class TurnServerProcess {
 public:
-  TurnServerProcess() : folder_(std::filesystem::temp_directory_path() / "turn-XXXXXX"), port_(find_free_port()) {
+  /// `options` are the program's own; what they leave open goes over the one port.
+  explicit TurnServerProcess(std::string_view options = "--no-tls --no-dtls")
+      : folder_(std::filesystem::temp_directory_path() / "turn-XXXXXX"), port_(find_free_port()) {
     std::string folder = folder_.string();
     if (mkdtemp(folder.data()) == nullptr) throw std::runtime_error("no folder for the TURN server");
     folder_ = folder;
     std::istringstream command(fmt::format(
-        "turnserver -n --no-cli --no-tls --no-dtls --lt-cred-mech --user user:secret --realm test "
-        "--listening-ip 127.0.0.1 --listening-port {} --relay-ip 127.0.0.1 --allow-loopback-peers --relay-threads 1 "
-        "--pidfile {}/pid --db {}/db --log-file {}/log --simple-log --no-stdout-log",
-        port_, folder, folder, folder));
+        "turnserver -n --no-cli --lt-cred-mech --user user:secret --realm test --listening-ip 127.0.0.1 "
+        "--listening-port {0} --tls-listening-port {0} --relay-ip 127.0.0.1 --allow-loopback-peers --relay-threads 1 "
+        "--pidfile {1}/pid --db {1}/db --log-file {1}/log --simple-log --no-stdout-log {2}",
+        port_, folder, options));
     std::vector<std::string> words{std::istream_iterator<std::string>(command), {}};
     std::vector<char*> arguments;
     for (std::string& word : words) arguments.push_back(word.data());
@@ -61,6 +65,15 @@ public:
 
   /// It listens there soon, for UDP and TCP.
   std::uint16_t port() const { return port_; }
+  /// Whoever comes over UDP asks again by itself.
+  void wait_until_it_accepts_connections() const {
+    boost::asio::io_context context;
+    boost::system::error_code error;
+    do {
+      std::this_thread::sleep_for(std::chrono::milliseconds(10));
+      boost::asio::ip::tcp::socket(context).connect({boost::asio::ip::address_v4::loopback(), port_}, error);
+    } while (error);
+  }
   std::string url() const { return "turn:127.0.0.1:" + std::to_string(port_); }
 
 private:
