@@ -1,0 +1,34 @@
+#include "peer/transport/ready_transport.hpp"
+
+#include <utility>
+
+#include "base/error.hpp"
+#include "peer/transport/relay_servers.hpp"
+
+namespace zelto::peer {
+
+async::Awaitable<PeerTransport> create_session_transport(std::vector<wire::IceServer> servers, bool relay_only) {
+  try {
+    TransportConfig config{.ice_servers = std::move(servers), .relay_only = relay_only};
+    if (relay_only && turn_tcp_only()) {
+      config.ice_servers = turn_tcp_servers(config.ice_servers);
+      config.bind_address = "127.0.0.1:0";
+    }
+    co_return co_await build_peer_transport(std::move(config));
+  } catch (const EngineError&) {
+    throw EngineError("Cannot create the native WebRTC transport");
+  }
+}
+
+async::Awaitable<PreparedTransport> build_ready_transport(std::vector<wire::IceServer> servers, bool relay_only) {
+  PeerTransport transport = co_await create_session_transport(std::move(servers), relay_only);
+  transport.peer_connection->add_receiver(rtc::MediaKind::video);
+  rtc::DataChannel control =
+      transport.peer_connection->create_data_channel({.label = std::string(control_channel_label)});
+  const auto offer = transport.peer_connection->create_offer();
+  if (!offer) throw EngineError("Cannot create the connection offer");
+  std::string local_offer = co_await wait_for_local_candidates(transport, *offer);
+  co_return PreparedTransport{std::move(transport), std::move(control), std::move(local_offer)};
+}
+
+}  // namespace zelto::peer

@@ -1,0 +1,28 @@
+#pragma once
+
+#include <string>
+#include <vector>
+
+#include "async/awaitable.hpp"
+#include "peer/transport/peer_transport.hpp"
+#include "rtc/sctp/data_channel.hpp"
+#include "wire/service_records.hpp"
+
+namespace zelto::peer {
+
+inline constexpr std::string_view control_channel_label = "zelto-control-v1";
+
+/// A transport that was made before its session, with its first words to a peer that is not known yet.
+struct PreparedTransport {
+  PeerTransport transport;
+  rtc::DataChannel control_channel;
+  std::string local_offer;
+};
+
+/// The transport of a session under its relay policy, which `relay_only_enabled` tells. Throws an `EngineError`.
+async::Awaitable<PeerTransport> create_session_transport(std::vector<wire::IceServer> servers, bool relay_only);
+
+/// Whoever calls it sets a limit. Throws an `EngineError`.
+async::Awaitable<PreparedTransport> build_ready_transport(std::vector<wire::IceServer> servers, bool relay_only);
+
+}  // namespace zelto::peer
