@@ -190,11 +190,11 @@ void SctpAssociation::close_socket() {
   SctpLibrary::leave(std::exchange(address_, nullptr));
 }
 
-/// The library's timers need a steady tick while something is under way. A lost packet is repeated within two seconds,
-/// which counts as traffic again.
+/// The library's timers need a steady tick while a message may have to be repeated, and until the peer's messages are
+/// acknowledged. All else that can be lost may wait a little longer.
 void SctpAssociation::expect_timers() {
   if (phase_ == Phase::over) return;
-  const bool is_busy = phase_ == Phase::connecting || now_ - last_traffic_ < seconds(3);
+  const bool is_busy = phase_ == Phase::connecting || !flight_.is_empty() || now_ - last_traffic_ < milliseconds(50);
   const Instant next = now_ + (is_busy ? milliseconds(10) : milliseconds(1000));
   deadline_ = deadline_ ? std::min(*deadline_, next) : next;
 }

@@ -233,6 +233,31 @@ TEST_F(SctpTest, AnAbortIsSeenAtOnceAndALossIsTold) {
   EXPECT_THAT(read_all(lost), ElementsAre("opened", "failed", "end"));
 }
 
+TEST_F(SctpTest, RestsBetweenRareMessages) {
+  make();
+  connect();
+  const auto [here, there] = open({.label = "signs of life"});
+  run_for(1s);
+  int wakes = 0;
+  for (int second = 0; second < 10; ++second) {
+    put(here, "still here");
+    active->association.on_deadline(clock.now());  // as it called for
+    const Instant end = clock.now() + 1s;
+    while (clock.now() < end) {
+      pump(*active, *passive);
+      pump(*passive, *active);
+      clock.move_to(std::min({end, *active->association.deadline(), *passive->association.deadline()}));
+      for (End* side : {&*active, &*passive}) {
+        if (side->association.deadline() > clock.now()) continue;
+        side->association.on_deadline(clock.now());
+        ++wakes;
+      }
+    }
+  }
+  EXPECT_EQ(read_all(there).size(), 11u);
+  EXPECT_LT(wakes, 10 * 2 * 20);
+}
+
 TEST_F(SctpTest, GoesOnSoonAfterALongCut) {
   make({.delay = 20ms});
   connect();

@@ -18,6 +18,8 @@ public:
   void on_received(Instant now, BytesView packet);
 
   bool has_room() const { return in_flight() < window_; }
+  /// Whether the peer has everything that was sent.
+  bool is_empty() const { return !last_sent_ || *last_sent_ == acknowledged_; }
 
 private:
   std::uint32_t in_flight() const { return last_sent_ ? *last_sent_ - acknowledged_ - selectively_acknowledged_ : 0; }
