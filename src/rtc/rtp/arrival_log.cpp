@@ -28,14 +28,16 @@ void ArrivalLog::set_state(std::int64_t number, std::uint8_t value) {
   std::uint8_t& place = state(number);
   wanted_ -= place < given_up ? 1 : 0;
   wanted_ += value < given_up ? 1 : 0;
+  never_asked_for_ -= place == 0 ? 1 : 0;
+  never_asked_for_ += value == 0 ? 1 : 0;
   place = value;
 }
 
-void ArrivalLog::take_requests(std::vector<std::uint16_t>& numbers) {
+void ArrivalLog::take_requests(std::vector<std::uint16_t>& numbers, bool only_new) {
   if (wanted_ == 0) return;
   for (std::int64_t number = highest_ - history_ + 1; number <= highest_; ++number) {
     const std::uint8_t requests = state(number);
-    if (requests >= given_up) continue;
+    if (requests >= given_up || (only_new && requests != 0)) continue;
     numbers.push_back(static_cast<std::uint16_t>(number));
     set_state(number, requests + 1);
   }

@@ -18,9 +18,11 @@ public:
   bool add(std::uint16_t sequence);
 
   bool is_complete() const { return wanted_ == 0; }
+  /// Whether a packet is missing that was never asked for.
+  bool has_new_gap() const { return never_asked_for_ != 0; }
 
   /// Appends the numbers to ask for now, oldest first. Each is asked for a limited number of times.
-  void take_requests(std::vector<std::uint16_t>& numbers);
+  void take_requests(std::vector<std::uint16_t>& numbers, bool only_new = false);
 
 private:
   /// Repairs may arrive when as many packets have followed the history. Beyond that, copies are not told apart.
@@ -37,6 +39,7 @@ private:
   std::int64_t history_;
   std::vector<std::uint8_t> states_;  // of the newest packets, by number
   std::size_t wanted_ = 0;            // how many of them are worth asking for
+  std::size_t never_asked_for_ = 0;   // and how many of these are new
   SerialExtender extender_;
   std::int64_t highest_ = -1;
 };

@@ -118,11 +118,16 @@ bool IncomingStreams::is_complete() const {
                              [](const Stream& stream) { return !stream.has_nack || stream.log.is_complete(); });
 }
 
-std::vector<IncomingStreams::Missing> IncomingStreams::take_missing() {
+bool IncomingStreams::has_new_gap() const {
+  return std::ranges::any_of(streams_,
+                             [](const Stream& stream) { return stream.has_nack && stream.log.has_new_gap(); });
+}
+
+std::vector<IncomingStreams::Missing> IncomingStreams::take_missing(bool only_new) {
   std::vector<Missing> all;
   for (Stream& stream : streams_) {
-    if (!stream.has_nack || stream.log.is_complete()) continue;
-    stream.log.take_requests(all.emplace_back(Missing{stream.ssrc, {}}).numbers);
+    if (!stream.has_nack || !(only_new ? stream.log.has_new_gap() : !stream.log.is_complete())) continue;
+    stream.log.take_requests(all.emplace_back(Missing{stream.ssrc, {}}).numbers, only_new);
   }
   return all;
 }

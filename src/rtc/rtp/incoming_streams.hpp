@@ -38,13 +38,15 @@ public:
   std::optional<std::uint32_t> latest_ssrc(std::size_t section) const;
 
   bool is_complete() const;
+  /// Whether a packet is missing that was never asked for.
+  bool has_new_gap() const;
 
   struct Missing {
     std::uint32_t ssrc;
     std::vector<std::uint16_t> numbers;
   };
   /// What to ask for now.
-  std::vector<Missing> take_missing();
+  std::vector<Missing> take_missing(bool only_new = false);
 
   bool empty() const { return streams_.empty(); }
   std::vector<ReportBlock> report(Instant now);

@@ -31,6 +31,12 @@ std::vector<OutgoingStream> outgoing_streams(const Interceptors& interceptors,
   return streams;
 }
 
+/// A packet that was overtaken comes within this time.
+constexpr Duration overtaking_time = std::chrono::milliseconds(5);
+
+/// Longer than from one picture to the next, so that nothing is repeated while the video flows.
+constexpr Duration tail_time = std::chrono::milliseconds(40);
+
 /// Starts a timer that isn't running. All of them keep the beat of one clock, so that they cost nothing while nobody
 /// needs them.
 void schedule(std::optional<Instant>& due, Instant now, const std::optional<Duration>& interval) {
@@ -75,6 +81,10 @@ std::optional<std::uint16_t> RtpSession::send(Instant now, std::uint32_t ssrc, c
   if (!sequence) return std::nullopt;
   datagrams_.emplace_back(Sealed{ssrc, *sequence});
   schedule(sender_reports_due_, now, interceptors_.sender_reports);
+  if (interceptors_.nack_buffer != 0) {
+    tail_ = Sealed{ssrc, *sequence};
+    tail_due_ = now + tail_time;
+  }
   return sequence;
 }
 
@@ -108,6 +118,7 @@ void RtpSession::on_rtp(Instant now, const RtpView& packet) {
   auto received = incoming_.on_packet(now, packet);
   if (!incoming_.empty()) schedule(receiver_reports_due_, now, interceptors_.receiver_reports);
   if (!incoming_.is_complete()) schedule(nacks_due_, now, interceptors_.nacks);
+  if (incoming_.has_new_gap() && interceptors_.nacks && !first_nacks_due_) first_nacks_due_ = now + overtaking_time;
   if (received) events_.emplace_back(std::move(*received));
 }
 
@@ -152,25 +163,31 @@ void RtpSession::on_picture_requests(const RtcpPacket& packet) {
 
 std::optional<Instant> RtpSession::deadline() const {
   std::optional<Instant> earliest;
-  for (const auto& due : {nacks_due_, arrival_feedback_due_, receiver_reports_due_, sender_reports_due_}) {
+  for (const auto& due :
+       {nacks_due_, first_nacks_due_, tail_due_, arrival_feedback_due_, receiver_reports_due_, sender_reports_due_}) {
     if (due && (!earliest || *due < *earliest)) earliest = due;
   }
   return earliest;
 }
 
 void RtpSession::on_deadline(Instant now) {
-  if (passed(nacks_due_, now)) send_nacks(now);
+  if (passed(first_nacks_due_, now)) send_nacks(true);
+  if (passed(nacks_due_, now)) {
+    send_nacks(false);
+    if (!incoming_.is_complete()) schedule(nacks_due_, now, interceptors_.nacks);
+  }
+  // The peer cannot miss a packet before a later one arrives.
+  if (passed(tail_due_, now)) datagrams_.emplace_back(*tail_);
   if (passed(arrival_feedback_due_, now)) send_arrival_feedback();
   send_reports(now);
 }
 
-void RtpSession::send_nacks(Instant now) {
-  for (const auto& [ssrc, numbers] : incoming_.take_missing()) {
+void RtpSession::send_nacks(bool only_new) {
+  for (const auto& [ssrc, numbers] : incoming_.take_missing(only_new)) {
     Bytes packet;
     write_nack(packet, own_ssrc_, ssrc, numbers);
     send_rtcp(std::move(packet));
   }
-  if (!incoming_.is_complete()) schedule(nacks_due_, now, interceptors_.nacks);
 }
 
 void RtpSession::send_arrival_feedback() {

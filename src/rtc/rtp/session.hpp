@@ -65,7 +65,7 @@ private:
   void on_nack(Instant now, const RtcpPacket& packet);
   void on_picture_requests(const RtcpPacket& packet);
 
-  void send_nacks(Instant now);
+  void send_nacks(bool only_new);
   void send_arrival_feedback();
   void send_reports(Instant now);
   void send_rtcp(Bytes packet);
@@ -80,10 +80,13 @@ private:
   ArrivalRecorder arrivals_;
 
   std::optional<Instant> nacks_due_;
+  std::optional<Instant> first_nacks_due_;  // for what has just been found missing
+  std::optional<Instant> tail_due_;         // when the last packet leaves again, unless others follow it
   std::optional<Instant> arrival_feedback_due_;
   std::optional<Instant> receiver_reports_due_;
   std::optional<Instant> sender_reports_due_;
 
+  std::optional<Sealed> tail_;
   std::deque<std::variant<Sealed, Bytes>> datagrams_;
   Bytes taken_;
   std::deque<RtpEvent> events_;

@@ -390,6 +390,49 @@ TEST(RtpSession, packets_find_their_line) {
   }
 }
 
+TEST(RtpSession, a_lost_packet_is_asked_for_at_once_but_a_late_one_is_not) {
+  for (const bool comes_late : {false, true}) {
+    SCOPED_TRACE(comes_late);
+    Side from = sender({});
+    Side to(video_section(), {.nacks = 100ms});
+    std::vector<Bytes> datagrams;
+    std::uint16_t second = 0;
+    for (int i = 0; i < 3; ++i) {
+      const auto number = from.session.send(Instant(1s), video_ssrc, small_packet());
+      if (i == 1) second = number.value();
+      datagrams.push_back(from.take_datagrams().at(0));
+    }
+    to.session.on_datagram(Instant(1s), datagrams[0]);
+    to.session.on_datagram(Instant(1s), datagrams[2]);
+    if (comes_late) to.session.on_datagram(Instant(1s + 4ms), datagrams[1]);
+
+    to.session.on_deadline(Instant(1s + 4ms));
+    EXPECT_TRUE(to.take_rtcp().empty());
+    to.session.on_deadline(Instant(1s + 5ms));
+    const auto requests = to.take_rtcp();
+    ASSERT_EQ(requests.size(), comes_late ? 0u : 1u);
+    if (comes_late) continue;
+    EXPECT_THAT(read_nack(RtcpReader(requests[0]).next().value()), ElementsAre(second));
+    to.session.on_deadline(Instant(1s + 99ms));
+    EXPECT_TRUE(to.take_rtcp().empty());
+    to.session.on_deadline(Instant(1s + 100ms));
+    EXPECT_EQ(to.take_rtcp().size(), 1u);
+  }
+}
+
+TEST(RtpSession, the_last_packet_leaves_twice) {
+  Side side = sender({.nack_buffer = 10});
+  side.session.send(Instant(1s), video_ssrc, small_packet());
+  side.session.send(Instant(1s + 39ms), video_ssrc, small_packet());
+  const Bytes last = side.take_datagrams().at(1);
+  side.session.on_deadline(Instant(1s + 78ms));
+  EXPECT_TRUE(side.take_datagrams().empty());
+  EXPECT_EQ(side.session.deadline(), Instant(1s + 79ms));
+  side.session.on_deadline(Instant(1s + 79ms));
+  EXPECT_THAT(side.take_datagrams(), ElementsAre(last));
+  EXPECT_EQ(side.session.deadline(), std::nullopt);
+}
+
 TEST(RtpSession, a_missing_packet_is_asked_for_a_limited_time) {
   Side from = sender({});
   Side to(video_section(), {.nacks = 100ms});
