@@ -67,10 +67,13 @@ void VideoReportState::on_packet(Instant now, std::uint16_t sequence, std::size_
   if (!newest_ || is_at_least(sequence, newest_->sequence)) newest_ = Newest{sequence, now};
 }
 
-std::optional<VideoReport> VideoReportState::next_video_report(Instant now, bool version2) {
+std::optional<Instant> VideoReportState::deadline() const {
   if (!newest_) return std::nullopt;
-  const bool has_news = received_bytes_ != 0 || reported_sequence_ != newest_->sequence;
-  if (now - previous_report_ < (has_news ? interval_with_news : interval_without_news)) return std::nullopt;
+  return previous_report_ + (has_news() ? interval_with_news : interval_without_news);
+}
+
+std::optional<VideoReport> VideoReportState::next_video_report(Instant now, bool version2) {
+  if (now < deadline().value_or(Instant::max())) return std::nullopt;
 
   VideoReport report;
   report.version2 = version2;

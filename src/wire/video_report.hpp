@@ -36,12 +36,16 @@ public:
 
   /// The report that is due now, if one is. Its figures start again from there.
   std::optional<VideoReport> next_video_report(Instant now, bool version2);
+  /// When the next one will be due, if no packet arrives until then; nothing before the first packet.
+  std::optional<Instant> deadline() const;
 
 private:
   struct Newest {
     std::uint16_t sequence;
     Instant arrival;
   };
+
+  bool has_news() const { return received_bytes_ != 0 || reported_sequence_ != newest_->sequence; }
 
   Instant start_;
   Instant previous_report_;

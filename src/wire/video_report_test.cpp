@@ -51,6 +51,7 @@ protected:
 
 TEST_F(VideoReportTiming, is_quick_while_packets_arrive_and_slow_without) {
   EXPECT_FALSE(state.next_video_report(start + 5s, true)) << "nothing arrived yet";
+  EXPECT_FALSE(state.deadline());
   state.on_packet(start + 5s, 65'535, 1000);
   state.on_packet(start + 5s + 10ms, 0, 500);
   state.on_packet(start + 5s + 20ms, 65'534, 100);
@@ -64,10 +65,12 @@ TEST_F(VideoReportTiming, is_quick_while_packets_arrive_and_slow_without) {
   EXPECT_EQ(first->elapsed_ms, 5030u);
 
   const Instant reported = start + 5s + 30ms;
+  EXPECT_EQ(state.deadline(), reported + 1s);
   EXPECT_FALSE(state.next_video_report(reported + 999ms, true));
   EXPECT_TRUE(state.next_video_report(reported + 1s, true));
 
   state.on_packet(reported + 1s, 65'533, 1);
+  EXPECT_EQ(state.deadline(), reported + 1s + 100ms);
   EXPECT_FALSE(state.next_video_report(reported + 1s + 99ms, true));
   const auto late_packet = state.next_video_report(reported + 1s + 100ms, true);
   ASSERT_TRUE(late_packet);
