@@ -20,6 +20,10 @@ public:
   void push(Instant now, rtc::RtpPacket packet);
   /// Gives up on missing packets that are overdue.
   void flush_if_stale(Instant now);
+  /// When that will be; nothing while no packet is missing.
+  std::optional<Instant> deadline() const {
+    return held_.empty() ? std::nullopt : std::optional(waiting_since_ + longest_wait_);
+  }
 
   /// The next packet in order.
   std::optional<rtc::RtpPacket> take();

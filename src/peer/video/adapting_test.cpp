@@ -1,0 +1,243 @@
+#include <gtest/gtest.h>
+
+#include "peer/video/video_pacer.hpp"
+#include "peer/video/video_quality.hpp"
+#include "peer/video/video_rate_controller.hpp"
+
+namespace zelto::peer {
+namespace {
+
+using namespace std::chrono_literals;
+
+const Instant start{};
+
+TEST(VideoPacer, lets_a_burst_through_and_spreads_the_rest) {
+  VideoPacer pacer(start);
+  for (int i = 0; i < 8; ++i) EXPECT_FALSE(pacer.delay_for_send(start, 1212));
+  EXPECT_EQ(pacer.delay_for_send(start, 1212), 1816us);
+  EXPECT_TRUE(pacer.delay_for_send(start + 1700us, 1212));
+  EXPECT_FALSE(pacer.delay_for_send(start + 1816us, 1212));
+  EXPECT_EQ(pacer.delay_for_send(start + 1816us, 10), 50us) << "no wait is shorter";
+}
+
+TEST(VideoPacer, sends_any_picture_within_its_time) {
+  VideoPacer pacer(start);
+  pacer.on_feedback(start, 1'200'000);
+  Instant now = start;
+  for (int i = 0; i < 1000; ++i) {
+    while (const auto wait = pacer.delay_for_send(now, 1200)) now += *wait;
+  }
+  EXPECT_GT(now - start, 1100ms);
+  EXPECT_LE(now - start, 1200ms);
+}
+
+TEST(VideoPacer, believes_what_has_arrived) {
+  VideoPacer pacer(start);
+  pacer.on_feedback(start, 100'000);
+  while (!pacer.delay_for_send(start, 1000)) continue;
+  pacer.on_delivery(start, 2'000'000);
+  EXPECT_EQ(pacer.rate(), 2'000'000);
+  EXPECT_LT(pacer.delay_for_send(start, 1000), 600us) << "also for the picture that is on its way";
+}
+
+TEST(VideoPacer, grows_when_key_frames_get_through_and_shrinks_when_not) {
+  VideoPacer pacer(start);
+  const auto rate_at = [&](Duration time) {
+    pacer.on_feedback(start + time, 1000);
+    return pacer.rate();
+  };
+  pacer.on_keyframe_sent(start);
+  EXPECT_EQ(rate_at(1499ms), 500'000);
+  EXPECT_EQ(rate_at(1500ms), 2'000'000);
+  EXPECT_EQ(rate_at(10s), 2'000'000);
+
+  pacer.on_keyframe_sent(start + 10s);
+  pacer.on_keyframe_request(start + 10s + 800ms);
+  EXPECT_EQ(rate_at(11s), 2'000'000) << "this one was asked for before the last one could arrive";
+  pacer.on_keyframe_request(start + 10s + 801ms);
+  EXPECT_NEAR(rate_at(11s), 666'667, 1);
+
+  pacer.on_delivery(start + 11s, 1'000'000);
+  EXPECT_NEAR(rate_at(11s), 666'667, 1) << "what arrived before the loss counts no more";
+
+  pacer.set_gradual_growth(true);
+  EXPECT_NEAR(rate_at(12s), 1'000'000, 1);
+  EXPECT_NEAR(rate_at(12s + 999ms), 1'000'000, 1);
+  EXPECT_EQ(rate_at(13s), 1'500'000) << "up to what is known to work";
+  EXPECT_EQ(rate_at(15s), 1'500'000);
+  EXPECT_EQ(rate_at(16s), 1'875'000) << "five seconds later more is tried";
+  pacer.set_limit(1);
+  EXPECT_EQ(pacer.rate(), 75'000);
+}
+
+/// Packets on their way to a viewer who reports ten times a second.
+class VideoRateControllerTest : public testing::Test {
+protected:
+  /// Sends so many bytes a second for a while, on a path that takes this long.
+  void send(Duration duration, std::size_t rate, Duration way) {
+    for (const Instant end = now_ + duration; now_ < end;) {
+      for (int i = 0; i < 10; ++i) controller_.on_packet_sent(now_, ++sequence_, rate / 100);
+      now_ += 100ms;
+      controller_.on_report(now_ + way, {.since_newest_packet = 100ms,
+                                         .since_previous_report = 100ms,
+                                         .received_bytes = static_cast<std::uint32_t>(rate / 10),
+                                         .highest_sequence = sequence_});
+    }
+  }
+
+  Instant now_ = start;
+  std::uint16_t sequence_ = 65'000;
+  VideoRateController controller_{start};
+};
+
+TEST_F(VideoRateControllerTest, follows_what_the_path_delivers) {
+  EXPECT_FALSE(controller_.has_report());
+  send(5s, 1'000'000, 20ms);
+  EXPECT_EQ(controller_.round_trip(), 20ms);
+  EXPECT_EQ(controller_.queue_delay(), 0ms);
+  EXPECT_EQ(controller_.bytes_in_flight(), 0u);
+  EXPECT_NEAR(controller_.delivered_rate(), 1'000'000, 1);
+  EXPECT_NEAR(controller_.estimate(), 3'000'000, 1);
+
+  send(500ms, 1'000'000, 171ms);
+  EXPECT_EQ(controller_.queue_delay(), 151ms);
+  EXPECT_NEAR(controller_.estimate(), 1'400'000, 1) << "once a second";
+  send(1s, 1'000'000, 171ms);
+  EXPECT_NEAR(controller_.estimate(), 1'190'000, 1);
+
+  send(1500ms, 1'000'000, 20ms);
+  EXPECT_NEAR(controller_.estimate(), 1'190'000, 1) << "not so soon";
+  send(2s, 1'000'000, 20ms);
+  EXPECT_GT(controller_.estimate(), 1'250'000);
+  EXPECT_LT(controller_.estimate(), 1'600'000);
+}
+
+TEST_F(VideoRateControllerTest, knows_a_late_report_from_late_packets) {
+  const auto report = [&](Duration way, Duration way_back) {
+    controller_.on_packet_sent(now_, ++sequence_, 1000);
+    const auto elapsed = std::chrono::duration_cast<std::chrono::milliseconds>(now_ + way - start).count() + 70'000;
+    controller_.on_report(now_ + way + way_back, {.version2 = true,
+                                                  .elapsed_ms = static_cast<std::uint32_t>(elapsed),
+                                                  .since_previous_report = 100ms,
+                                                  .highest_sequence = sequence_});
+    now_ += 1s;
+    return controller_.queue_delay();
+  };
+  EXPECT_EQ(report(20ms, 20ms), 0ms);
+  EXPECT_EQ(report(20ms, 300ms), 0ms);
+  EXPECT_EQ(report(120ms, 20ms), 100ms);
+  EXPECT_EQ(controller_.round_trip(), 40ms);
+}
+
+TEST_F(VideoRateControllerTest, ignores_reports_on_packets_that_it_does_not_know) {
+  send(100ms, 1'000'000, 0ms);
+  controller_.on_report(now_ + 10s, {.highest_sequence = 7});
+  EXPECT_EQ(controller_.queue_delay(), 0ms);
+}
+
+TEST_F(VideoRateControllerTest, a_still_screen_says_nothing_about_the_path) {
+  send(2s, 1'000'000, 20ms);
+  const double estimate = controller_.estimate();
+  for (int second = 1; second < 70; ++second) {
+    controller_.on_report(now_ + second * 1s + 20ms,
+                          {.since_newest_packet = std::min<Duration>(second * 1s + 100ms, 65'535ms),
+                           .since_previous_report = 1s,
+                           .highest_sequence = sequence_});
+  }
+  EXPECT_EQ(controller_.queue_delay(), 0ms);
+  EXPECT_NEAR(controller_.delivered_rate(), 1'000'000, 1);
+  EXPECT_GE(controller_.estimate(), estimate);
+}
+
+TEST_F(VideoRateControllerTest, a_viewer_that_falls_silent_gets_less) {
+  controller_.on_silence(start + 1h);
+  EXPECT_EQ(controller_.estimate(), 800'000) << "it may not know of reports";
+  send(100ms, 100'000, 0ms);
+  const double estimate = controller_.estimate();
+  const Instant last = now_;
+  controller_.on_silence(last + 2999ms);
+  EXPECT_EQ(controller_.estimate(), estimate);
+  controller_.on_silence(last + 3s);
+  controller_.on_silence(last + 4s);
+  EXPECT_EQ(controller_.estimate(), estimate / 2);
+  for (int i = 0; i < 10; ++i) controller_.on_silence(last + 5s + i * 2s);
+  EXPECT_EQ(controller_.estimate(), 75'000);
+}
+
+TEST(VideoQuality, bit_rates_come_from_a_ladder) {
+  const struct {
+    double rate;
+    std::uint32_t most, chosen;
+  } cases[] = {{0, 4'000'000, 300'000},
+               {179'999, 4'000'000, 300'000},
+               {300'000, 4'000'000, 300'000},
+               {550'000, 4'000'000, 550'000},
+               {2'400'000, 4'000'000, 1'800'000},
+               {5'000'000, 4'000'000, 4'000'000},
+               {11'999'999, 12'000'000, 9'000'000},
+               {20'000'001, 20'000'000, 20'000'000}};
+  for (const auto& [rate, most, chosen] : cases) EXPECT_EQ(bitrate_ladder_step(rate, most), chosen) << rate;
+}
+
+TEST(VideoQuality, sizes_follow_the_path) {
+  constexpr VideoSize uhd{3840, 2160}, mid{1280, 720}, low{960, 540};
+  const struct {
+    VideoSize native, current;
+    double rate;
+    Duration round_trip;
+    VideoSize chosen;
+  } cases[] = {
+      {uhd, uhd, 80'000, 0ms, low},
+      {uhd, low, 109'999, 0ms, low},
+      {uhd, low, 200'000, 0ms, mid},
+      {uhd, mid, 549'999, 119ms, mid},
+      {uhd, mid, 550'000, 119ms, uhd},
+      {uhd, mid, 699'999, 120ms, mid},
+      {uhd, mid, 700'000, 120ms, uhd},
+      {uhd, uhd, 350'000, 0ms, uhd},
+      {uhd, uhd, 349'999, 0ms, mid},
+      {uhd, uhd, 449'999, 120ms, mid},
+      {{1080, 1920}, {1080, 1920}, 100'000, 0ms, {720, 1280}},
+      {{800, 600}, {800, 600}, 100'000, 0ms, {800, 600}},
+      {{800, 600}, {800, 600}, 80'000, 0ms, {720, 540}},
+      {{4000, 20}, {4000, 20}, 80'000, 0ms, {960, 16}},
+  };
+  for (const auto& [native, current, rate, round_trip, chosen] : cases) {
+    const VideoSize size = choose_encode_size(native, current, rate, round_trip);
+    EXPECT_EQ(size, chosen) << native.width << " from " << current.width << " at " << rate << ": " << size.width << "x"
+                            << size.height;
+  }
+}
+
+TEST(VideoQuality, changes_in_few_steps) {
+  EXPECT_EQ(VideoQuality(start, {1280, 720}, false).bit_rate(), 1'800'000u);
+  EXPECT_EQ(VideoQuality(start, {1920, 1080}, true).bit_rate(), 1'800'000u);
+  VideoQuality quality(start, {1920, 1080}, false);
+  EXPECT_EQ(quality.bit_rate(), 4'000'000u);
+
+  const struct {
+    Duration time;
+    VideoMode mode;
+    double path_rate;
+    std::uint32_t bit_rate;
+    VideoSize size;
+  } steps[] = {
+      {3999ms, VideoMode::automatic, 3'000'000, 4'000'000, {1920, 1080}},
+      {4s, VideoMode::automatic, 3'000'000, 6'000'000, {1920, 1080}},
+      {8s, VideoMode::automatic, 3'000'000, 9'000'000, {1920, 1080}},
+      {12s, VideoMode::automatic, 1'300'000, 9'000'000, {1920, 1080}},
+      {16s, VideoMode::automatic, 1'000'000, 4'000'000, {1920, 1080}},
+      {16s, VideoMode::speed, 3'000'000, 4'000'000, {1280, 720}},
+      {17s, VideoMode::quality, 1'000'000, 6'000'000, {1920, 1080}},
+      {21s, VideoMode::quality, 100'000, 550'000, {1920, 1080}},
+  };
+  for (const auto& [time, mode, path_rate, bit_rate, size] : steps) {
+    const bool differs = bit_rate != quality.bit_rate() || size != quality.size();
+    EXPECT_EQ(quality.step(start + time, mode, path_rate, 0ms), differs) << time.count();
+    EXPECT_EQ(quality.bit_rate(), bit_rate) << time.count();
+    EXPECT_EQ(quality.size(), size) << time.count();
+  }
+}
+
+}  // namespace
+}  // namespace zelto::peer

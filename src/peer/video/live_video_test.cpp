@@ -1,0 +1,154 @@
+#include "media/encoder_test_pictures.hpp"
+#include "peer/transport/description_text.hpp"
+#include "peer/transport/transport_pair.hpp"
+#include "peer/video/host_video.hpp"
+#include "peer/video/viewer_video.hpp"
+#include "wire/record_keys.hpp"
+
+namespace zelto::peer {
+namespace {
+
+using namespace std::chrono_literals;
+namespace test_pictures = media::test_pictures;
+
+constexpr VideoSize size{640, 360};
+
+media::BgraFrame page(std::size_t scrolled_by) {
+  return *test_pictures::text(size.width, size.height, scrolled_by);
+}
+
+async::Awaitable<> carry(std::shared_ptr<HostVideo> video) {
+  co_await video->run();
+}
+
+/// A session between two transports, up to where the video begins.
+struct Session {
+  TransportPair pair;
+  std::shared_ptr<ControlLink> host_control;
+  std::shared_ptr<ControlLink> viewer_control;
+  std::shared_ptr<VideoTrack> track;
+  std::shared_ptr<const wire::SessionConsent> consent;
+
+  static async::Awaitable<Session> open() {
+    TransportPair pair = co_await TransportPair::make();
+    const auto track = std::make_shared<VideoTrack>(pair.host.peer_connection, VideoConfig{size.width, size.height});
+    co_await pair.connect(pair.viewer.local_offer);
+
+    const SigningKey host = SigningKey::generate(), viewer = SigningKey::generate();
+    const wire::HelloContext context{viewer.public_key(), host.public_key(), {1}};
+    const Digest host_print = remote_certificate_sha256(*pair.viewer.transport.peer_connection);
+    const Digest viewer_print = remote_certificate_sha256(*pair.host.peer_connection);
+    wire::LocalHello from_host = create_local_hello(context, wire::Role::host, host, host_print);
+    wire::LocalHello from_viewer = create_local_hello(context, wire::Role::controller, viewer, viewer_print);
+    const wire::Hello host_hello = from_host.hello, viewer_hello = from_viewer.hello;
+    auto host_keys = derive_record_channel_keys(std::move(from_host), viewer_hello, viewer_print);
+    auto viewer_keys = derive_record_channel_keys(std::move(from_viewer), host_hello, host_print);
+    const BootInstant now = BootClock::now();
+    wire::SessionConsent consent(now, context, wire::Role::host, false);
+    EXPECT_TRUE(consent.decide(true, now) && consent.authenticate(host_keys.control.peer(), now));
+
+    co_await until_open(pair.viewer.control_channel);
+    auto channel = co_await pair.host.incoming_channels.receive();
+    EXPECT_TRUE(is_control_channel(channel->settings()));
+    const auto viewer_control =
+        std::make_shared<ControlLink>(pair.viewer.control_channel, std::move(viewer_keys.control));
+    const auto host_control = std::make_shared<ControlLink>(std::move(*channel), std::move(host_keys.control));
+    co_return Session{std::move(pair), host_control, viewer_control, track,
+                      std::make_shared<const wire::SessionConsent>(std::move(consent))};
+  }
+};
+
+async::Awaitable<> show_a_screen() {
+  const auto screen = std::make_shared<media::FrameSlot>();
+  const auto host = std::make_shared<HostVideo>(screen, size, false);
+  const auto running = async::spawn(co_await boost::asio::this_coro::executor, carry(host));
+  screen->publish_captured_frame(page(0));
+  Session session = co_await Session::open();
+  ViewerVideo viewer((co_await session.pair.viewer.transport.remote_tracks.receive()).value());
+
+  host->set_track(session.track, session.consent);
+  const ReceivedPicture first = co_await viewer.next_picture();
+  EXPECT_GT(test_pictures::psnr(first.frame, page(0)), 25) << "before there is a control channel";
+
+  host->set_control(session.host_control);
+  viewer.set_control(session.viewer_control, WantedReports::version2);
+  std::uint64_t last_time = first.unit.ticks;
+  for (std::size_t step = 1; step < 10; ++step) {
+    screen->publish_captured_frame(page(8 * step));
+    const ReceivedPicture picture = co_await viewer.next_picture();
+    EXPECT_GT(test_pictures::psnr(picture.frame, page(8 * step)), 25) << step;
+    EXPECT_GT(picture.unit.ticks, last_time);
+    last_time = picture.unit.ticks;
+  }
+
+  host->on_keyframe_request();
+  const ReceivedPicture again = co_await viewer.next_picture();
+  EXPECT_TRUE(annexb_has_idr(again.unit.annexb)) << "though the screen stands still";
+  EXPECT_EQ(as_text(co_await session.viewer_control->receive()), "zelto-video-idle-v1");
+  EXPECT_TRUE(wire::parse_video_report_record(co_await session.host_control->receive()));
+
+  screen->publish_capture_error({media::CaptureError::Kind::stopped});
+  co_await session.pair.close();
+}
+
+TEST(LiveVideo, shows_what_is_on_the_screen) {
+  run(show_a_screen());
+}
+
+/// A host's video track that a test writes by hand.
+struct HandmadeTrack {
+  async::QueueSender<rtc::RtpPacket> packets;
+  media::SoftwareEncoder encoder = *media::open_software_encoder({size.width, size.height, 60, 4'000'000});
+  rtc::H264Payloader payloader;
+  std::uint16_t next_number = 65'000;
+  std::size_t pictures = 0;
+
+  /// Loses a packet if it is told to.
+  void send_picture(bool is_keyframe, bool is_damaged = false) {
+    const auto frame = test_pictures::text(size.width, size.height, 100 * ++pictures);
+    const auto unit = *encoder.encode_software_frame(frame, pictures * 20'000, is_keyframe);
+    std::vector<rtc::RtpPacket> cut = payloader.packetize(unit->annexb, 102, 20ms);
+    for (rtc::RtpPacket& packet : cut) packet.sequence = next_number++;
+    if (is_damaged) cut.erase(cut.begin() + 1);
+    for (rtc::RtpPacket& packet : cut) packets.try_send(std::move(packet));
+  }
+};
+
+async::Awaitable<> answer_keyframe_request(std::shared_ptr<ControlLink> control, std::shared_ptr<HandmadeTrack> track) {
+  while (as_text(co_await control->receive()) != "zelto-video-keyframe-v1") continue;
+  track->send_picture(true);
+}
+
+async::Awaitable<> lose_a_packet() {
+  Session session = co_await Session::open();
+  auto [sender, receiver] = async::make_queue<rtc::RtpPacket>(1000);
+  const auto track = std::make_shared<HandmadeTrack>(std::move(sender));
+  ViewerVideo viewer(rtc::RemoteTrack{.packets = std::move(receiver)});
+  viewer.set_control(session.viewer_control, WantedReports::version2);
+  track->send_picture(true);
+  co_await viewer.next_picture();
+
+  auto answer =
+      async::spawn(co_await boost::asio::this_coro::executor, answer_keyframe_request(session.host_control, track));
+  track->send_picture(false, true);
+  track->send_picture(false);
+  const ReceivedPicture next = co_await viewer.next_picture();
+  EXPECT_GT(test_pictures::psnr(next.frame, *test_pictures::text(size.width, size.height, 400)), 25);
+  co_await answer.join();
+
+  track->packets = {};
+  try {
+    co_await viewer.next_picture();
+    ADD_FAILURE() << "the track has ended";
+  } catch (const EngineError& error) {
+    EXPECT_STREQ(error.what(), "Remote video transport closed");
+  }
+  co_await session.pair.close();
+}
+
+TEST(LiveVideo, goes_on_with_a_key_frame_after_a_loss) {
+  run(lose_a_packet());
+}
+
+}  // namespace
+}  // namespace zelto::peer

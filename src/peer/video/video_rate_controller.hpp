@@ -1,0 +1,69 @@
+#pragma once
+
+#include <cstddef>
+#include <cstdint>
+#include <deque>
+#include <optional>
+
+#include "base/clock.hpp"
+#include "peer/video/recent_minimum.hpp"
+#include "wire/video_report.hpp"
+
+namespace zelto::peer {
+
+/// Learns from the viewer's reports how much video its path carries. It compares what was sent with what arrived: when
+/// packets begin to wait somewhere on their way, less is sent. All rates are in bytes a second.
+class VideoRateController {
+public:
+  explicit VideoRateController(Instant now) : last_update_(now), last_ceiling_change_(now) {}
+
+  /// Every packet, with its header, in the order of sending.
+  void on_packet_sent(Instant now, std::uint16_t sequence, std::size_t bytes);
+  void on_report(Instant now, const wire::VideoReport& report);
+  /// From time to time: a viewer that was heard before and is silent now may get nothing any more.
+  void on_silence(Instant now);
+
+  /// What may be sent.
+  double estimate() const { return estimate_; }
+  bool has_report() const { return last_report_.has_value(); }
+
+  Duration round_trip() const { return round_trips_.get(); }
+  /// How long packets waited on their way, beyond the time that the way takes.
+  Duration queue_delay() const { return queue_delay_; }
+  double delivered_rate() const { return delivered_rate_; }
+  std::uint64_t bytes_in_flight() const { return sent_bytes_ - delivered_bytes_; }
+
+private:
+  struct SentPacket {
+    Instant when;
+    std::uint16_t sequence;
+    std::uint64_t total;  // with it and everything before it
+  };
+
+  void note_times(Instant now, const SentPacket& packet, const wire::VideoReport& report);
+  void note_delivery(double rate);
+  void reduce(Instant now);
+  void grow(Instant now);
+
+  double estimate_ = 800'000;
+  double ceiling_ = 20'000'000;
+  double delivered_rate_ = 0;
+  Duration queue_delay_{};
+  bool grows_fast_ = true;
+
+  std::deque<SentPacket> sent_;
+  std::uint64_t sent_bytes_ = 0;
+  std::uint64_t delivered_bytes_ = 0;
+  // Ways change while a session lasts.
+  RecentMinimum round_trips_{std::chrono::seconds(30)};
+  RecentMinimum transits_{
+      std::chrono::seconds(30)};  // from this clock to the viewer's, so that only their differences mean anything
+
+  std::optional<Instant> last_report_;
+  Instant last_update_;
+  Instant last_ceiling_change_;
+  std::optional<Instant> last_reduction_;
+  std::optional<Instant> last_hold_;
+};
+
+}  // namespace zelto::peer

@@ -1,0 +1,91 @@
+#include "peer/video/viewer_video.hpp"
+
+#include <algorithm>
+#include <utility>
+
+#include "async/blocking.hpp"
+#include "base/error.hpp"
+
+namespace zelto::peer {
+namespace {
+
+using namespace std::chrono_literals;
+
+constexpr media::PictureLimit largest_picture{8192, 4320};
+constexpr Duration between_keyframe_requests = 1s;
+
+std::shared_ptr<media::H264Decoder> open_decoder() {
+  auto decoder = media::open_h264_decoder(largest_picture);
+  if (!decoder) throw EngineError(std::string(media::decoder_error_text(decoder.error())));
+  return std::make_shared<media::H264Decoder>(std::move(*decoder));
+}
+
+void require_sent(async::Sent sent, std::string_view closed, std::string_view stuck) {
+  require(sent != async::Sent::closed, closed);
+  require(sent != async::Sent::full, stuck);
+}
+
+}  // namespace
+
+ViewerVideo::ViewerVideo(rtc::RemoteTrack track)
+    : receiver_(SteadyClock::now(), std::move(track)), decoder_(open_decoder()) {}
+
+async::Awaitable<ReceivedPicture> ViewerVideo::next_picture() {
+  while (true) {
+    if (control_) {
+      co_await send_report();
+      if (needs_key_frame()) co_await send_keyframe_request();
+    }
+    auto ready = co_await async::race(receiver_, control_came_, async::at(next_duty()));
+    auto* const unit = std::get_if<0>(&ready);
+    if (unit == nullptr) continue;
+    require(unit->has_value(), "Remote video transport closed");
+    if (auto frame = co_await decode(**unit)) co_return ReceivedPicture{std::move(**unit), std::move(*frame)};
+  }
+}
+
+/// Decoding takes longer than anybody at the keyboard should wait, so it happens beside the session's thread.
+async::Awaitable<std::optional<media::BgraFrame>> ViewerVideo::decode(VideoUnit& unit) {
+  struct Work {
+    SecretBytes annexb;
+    media::DecodeResult result;
+  };
+  const auto work = std::make_shared<Work>(std::move(unit.annexb));
+  co_await async::blocking([work, decoder = decoder_, time = unit.timestamp_us()] {
+    work->result = decoder->decode_h264_access_unit(work->annexb, time);
+  });
+  unit.annexb = std::move(work->annexb);
+  if (!work->result) {
+    if (work->result.error() == media::DecoderError::dimensions_exceed_limit) {
+      throw EngineError(std::string(media::decoder_error_text(work->result.error())));
+    }
+    decoder_ = open_decoder();
+  }
+  needs_key_frame_ = !work->result || !*work->result;
+  co_return needs_key_frame_ ? std::nullopt : std::move(*work->result);
+}
+
+async::Awaitable<> ViewerVideo::send_report() {
+  const auto report =
+      receiver_.reports().next_video_report(SteadyClock::now(), wanted_reports_ == WantedReports::version2);
+  if (!report || wanted_reports_ == WantedReports::none) co_return;
+  require_sent(co_await control_->send(wire::build_video_report_record(*report)), "Receive report failed",
+               "Receive report timed out");
+}
+
+async::Awaitable<> ViewerVideo::send_keyframe_request() {
+  const Instant now = SteadyClock::now();
+  if (now - last_keyframe_request_ < between_keyframe_requests) co_return;
+  require_sent(co_await control_->send(as_bytes("zelto-video-keyframe-v1")), "Keyframe request failed",
+               "Keyframe request timed out");
+  last_keyframe_request_ = now;
+}
+
+/// When something is to be sent even if nothing arrives.
+Instant ViewerVideo::next_duty() const {
+  if (!control_) return Instant::max();
+  const Instant request = needs_key_frame() ? last_keyframe_request_ + between_keyframe_requests : Instant::max();
+  return std::min(request, receiver_.reports().deadline().value_or(Instant::max()));
+}
+
+}  // namespace zelto::peer

@@ -1,0 +1,54 @@
+#pragma once
+
+#include <memory>
+#include <optional>
+
+#include "async/notifier.hpp"
+#include "media/decoder.hpp"
+#include "peer/control/control_link.hpp"
+#include "peer/video/video_receiver.hpp"
+
+namespace zelto::peer {
+
+/// One picture of the host's screen, as it came and as it is shown.
+struct ReceivedPicture {
+  VideoUnit unit;
+  media::BgraFrame frame;
+};
+
+/// What a host wants to hear of the video that it sends.
+enum class WantedReports { none, version1, version2 };
+
+/// Shows the host's screen to a viewer, one picture after the other. It tells the host what arrives and asks for a key
+/// frame whenever the next picture needs one. Belongs to the session's thread.
+class ViewerVideo {
+public:
+  explicit ViewerVideo(rtc::RemoteTrack track);
+
+  /// Until the control channel is open, the host hears nothing.
+  void set_control(std::shared_ptr<ControlLink> control, WantedReports reports) {
+    control_ = std::move(control);
+    wanted_reports_ = reports;
+    control_came_.notify();
+  }
+
+  /// Waits for the next picture. Throws an `EngineError` when there will be none.
+  async::Awaitable<ReceivedPicture> next_picture();
+
+private:
+  bool needs_key_frame() const { return needs_key_frame_ || receiver_.needs_key_frame(); }
+  async::Awaitable<std::optional<media::BgraFrame>> decode(VideoUnit& unit);
+  async::Awaitable<> send_report();
+  async::Awaitable<> send_keyframe_request();
+  Instant next_duty() const;
+
+  VideoReceiver receiver_;
+  std::shared_ptr<media::H264Decoder> decoder_;
+  std::shared_ptr<ControlLink> control_;
+  WantedReports wanted_reports_ = WantedReports::none;
+  async::Notifier control_came_;
+  bool needs_key_frame_ = false;
+  Instant last_keyframe_request_ = SteadyClock::now();  // the first key frame comes by itself
+};
+
+}  // namespace zelto::peer
