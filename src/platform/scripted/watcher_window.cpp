@@ -124,12 +124,40 @@ void WatcherWindow::load_page(std::uint32_t width, BytesView bgra) {
   }
 }
 
+void WatcherWindow::write_on_page(std::int16_t left, std::int16_t base, std::string_view text) {
+  const X11Connection& x = *client_->x;
+  const xcb_font_t font = xcb_generate_id(x);
+  constexpr std::string_view name = "fixed";
+  xcb_open_font(x, font, name.size(), name.data());
+  const std::array<std::uint32_t, 3> values = {x.screen().black_pixel, x.screen().white_pixel, font};
+  xcb_change_gc(x, client_->painter, XCB_GC_FOREGROUND | XCB_GC_BACKGROUND | XCB_GC_FONT, values.data());
+  x.check(xcb_image_text_8_checked(x, static_cast<std::uint8_t>(text.size()), client_->page, client_->painter, left,
+                                   base, text.data()));
+  xcb_close_font(x, font);
+}
+
 void WatcherWindow::show_page(const Rectangle& area, std::uint32_t top) {
   const X11Connection& x = *client_->x;
   x.check(xcb_copy_area_checked(x, client_->page, client_->window, client_->painter,
                                 static_cast<std::int16_t>(area.left), static_cast<std::int16_t>(top),
                                 static_cast<std::int16_t>(area.left), static_cast<std::int16_t>(area.top),
                                 static_cast<std::uint16_t>(area.width), static_cast<std::uint16_t>(area.height)));
+}
+
+void WatcherWindow::draw(const Rectangle& area, BytesView bgra) {
+  const X11Connection& x = *client_->x;
+  x.check(xcb_put_image_checked(x, XCB_IMAGE_FORMAT_Z_PIXMAP, client_->window, client_->painter,
+                                static_cast<std::uint16_t>(area.width), static_cast<std::uint16_t>(area.height),
+                                static_cast<std::int16_t>(area.left), static_cast<std::int16_t>(area.top), 0,
+                                x.screen().root_depth, static_cast<std::uint32_t>(bgra.size()), bgra.data()));
+}
+
+void WatcherWindow::change_at_once(const std::function<void()>& paint) {
+  const X11Connection& x = *client_->x;
+  xcb_grab_server(x);
+  paint();
+  xcb_ungrab_server(x);
+  xcb_flush(x);
 }
 
 void WatcherWindow::set_cursor(const std::string& name) {

@@ -6,6 +6,7 @@
 #include <memory>
 #include <mutex>
 #include <string>
+#include <string_view>
 #include <thread>
 #include <vector>
 
@@ -35,8 +36,16 @@ public:
 
   /// Gives the server a picture, of four bytes a pixel in packed rows, that is wider or higher than the window may be.
   void load_page(std::uint32_t width, BytesView bgra);
+  /// Writes a line of up to 255 letters on the page, in the one font that every server has.
+  void write_on_page(std::int16_t left, std::int16_t base, std::string_view text);
   /// Shows a piece of the page at `area`, beginning with the page's row `top`.
   void show_page(const Rectangle& area, std::uint32_t top);
+
+  /// Shows pixels of four bytes each, in packed rows. The server takes no more than some ten thousand at once.
+  void draw(const Rectangle& area, BytesView bgra);
+
+  /// Nobody sees the screen between the changes that `paint` makes.
+  void change_at_once(const std::function<void()>& paint);
 
   void set_cursor(const std::string& name);
 

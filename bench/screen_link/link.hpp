@@ -1,0 +1,50 @@
+#pragma once
+
+#include <optional>
+#include <string>
+
+#include "screen_link/moving_screen.hpp"
+#include "screen_link/role_process.hpp"
+
+namespace zelto::screen_link {
+
+/// A picture that the viewer decoded.
+struct SeenPicture {
+  Instant when;
+  std::optional<Duration> delay;  // since what it shows came to the screen
+};
+
+/// A moving screen, the process that shares it and the one that shows it.
+class Link {
+public:
+  /// `relay` and `folder` are those of `view_screen`.
+  explicit Link(const std::string& relay, const std::string& folder = "");
+
+  MovingScreen& screen() { return screen_; }
+
+  /// The next picture; nothing when none comes until then, or when all are kept. Throws an `EngineError` when the
+  /// viewer has failed, which has said why.
+  std::optional<SeenPicture> next_picture(Instant until);
+  bool has_kept_all() const { return has_kept_all_; }
+
+  /// How long the viewer took to its first picture, and how it reached the host. Known with that picture.
+  Duration time_to_first_picture() const { return first_picture_ - start_; }
+  const std::string& path() const { return path_; }
+
+  /// Of both processes together.
+  Duration cpu_time() const { return host_->cpu_time() + viewer_->cpu_time(); }
+
+private:
+  std::optional<std::string> next_line(Instant until);
+
+  MovingScreen screen_;
+  std::optional<RoleProcess> host_;
+  std::optional<RoleProcess> viewer_;
+  std::string unread_;
+  Instant start_;
+  Instant first_picture_;
+  std::string path_;
+  bool has_kept_all_ = false;
+};
+
+}  // namespace zelto::screen_link

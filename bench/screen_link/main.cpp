@@ -1,0 +1,63 @@
+// Shares a screen between two processes of this computer:
+//
+//     screen_link                measures how fast that is, and prints a table
+//     screen_link show FOLDER    shows it for some seconds, and leaves what was received in a folder
+
+#include <fmt/format.h>
+#include <sys/prctl.h>
+#include <unistd.h>
+
+#include <csignal>
+#include <cstdio>
+#include <string_view>
+#include <vector>
+
+#include "async/runtime.hpp"
+#include "base/error.hpp"
+#include "screen_link/programs.hpp"
+#include "screen_link/roles.hpp"
+
+namespace zelto::screen_link {
+namespace {
+
+/// Runs one of the two processes to its end.
+int play(async::Awaitable<> role) {
+  prctl(PR_SET_PDEATHSIG, SIGTERM);
+  // Decoders say on the error stream that this computer has no graphics card for them.
+  std::FILE* const errors = fdopen(dup(STDERR_FILENO), "w");
+  if (errors == nullptr || std::freopen("/dev/null", "w", stderr) == nullptr) return 1;
+  const async::Runtime session({"zelto-remote-peer"});
+  try {
+    session.spawn(std::move(role)).wait().value();
+    return 0;
+  } catch (const std::exception& error) {
+    fmt::print(errors, "{}\n", error.what());
+    std::fflush(errors);
+    return 1;
+  }
+}
+
+int run(const std::vector<std::string>& words) {
+  const std::string command = words.empty() ? "" : words[0];
+  if (command == "share" && words.size() == 3) return play(share_screen(words[1], words[2]));
+  if (command == "view" && words.size() == 3) return play(view_screen(words[1], words[2]));
+  try {
+    if (words.empty()) return measure_links() ? 0 : 1;
+    if (command == "show" && words.size() == 2) {
+      demonstrate(words[1]);
+    } else {
+      throw EngineError("Usage: screen_link [show FOLDER]");
+    }
+    return 0;
+  } catch (const std::exception& error) {
+    fmt::print(stderr, "{}\n", error.what());
+    return 1;
+  }
+}
+
+}  // namespace
+}  // namespace zelto::screen_link
+
+int main(int count, char** values) {
+  return zelto::screen_link::run({values + 1, values + count});
+}

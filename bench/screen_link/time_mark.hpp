@@ -1,0 +1,20 @@
+#pragma once
+
+#include <optional>
+
+#include "base/clock.hpp"
+#include "media/bgra_frame.hpp"
+#include "platform/displays.hpp"
+
+namespace zelto::screen_link {
+
+/// Where the time stands on the screen, as a row of black and white squares that survive any encoder.
+constexpr platform::Rectangle time_mark_area{0, 0, 32 * 16, 16};
+
+/// The mark's pixels, in packed rows.
+Bytes draw_time_mark(Instant time);
+
+/// How long ago the mark on a picture was drawn, by any process of this computer. Nothing when it cannot be read.
+std::optional<Duration> age_of_time_mark(const media::BgraFrame& picture, Instant now);
+
+}  // namespace zelto::screen_link
