@@ -114,6 +114,15 @@ TEST_F(Http, dropping_the_task_ends_the_request) {
   task.abort();
   EXPECT_TRUE(task.wait().ended_abnormally());
   while (count("abandoned") != 1) std::this_thread::sleep_for(1ms);
+
+  // The services outlive somebody who gives up in the middle of a request.
+  const int connections = count("connections");
+  auto upload =
+      runtime_.spawn(ask(client, {.url = *Url::parse(address), .json = SecretText(std::string(50'000'000, 'x'))}));
+  while (count("connections") == connections) std::this_thread::sleep_for(1ms);
+  upload.abort();
+  EXPECT_TRUE(upload.wait().ended_abnormally());
+  EXPECT_EQ(ask_for("https://localhost:9443/auth/v1/settings", client).substr(0, 2), "{\"");
 }
 
 TEST_F(Http, a_kept_connection_serves_the_next_request_but_no_request_goes_out_twice) {

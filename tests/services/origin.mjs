@@ -90,7 +90,7 @@ export async function openOrigin({ deployment, state, controls, certificate }) {
     return fault;
   }
 
-  const server = createServer(certificate, async (message, response) => {
+  async function serve(message, response) {
     const body = Buffer.concat(await message.toArray());
     const url = new URL(message.url, address);
     const request = {
@@ -116,6 +116,11 @@ export async function openOrigin({ deployment, state, controls, certificate }) {
       if (!(refusal instanceof Refusal)) console.error(refusal);
       send(response, refusal.status ?? 500, refusal.body ?? { message: String(refusal) }, fault);
     }
+  }
+
+  // Who gives up in the middle of a request, or sends none, gets no answer.
+  const server = createServer(certificate, (message, response) => {
+    serve(message, response).catch(() => response.destroy());
   });
   server.on('secureConnection', () => ++connections);
   await new Promise((resolve) => server.listen(address.port, resolve));
