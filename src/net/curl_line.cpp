@@ -63,6 +63,7 @@ int CurlLine::watch(CURL*, curl_socket_t socket, int what, void* self, void*) {
 
 void CurlLine::start() {
   result_.reset();
+  was_refused_ = false;
   curl_multi_add_handle(multi_.get(), easy_.get());
 }
 

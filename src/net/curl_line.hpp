@@ -35,6 +35,10 @@ public:
   /// Ends the transfer at once, wherever it is.
   void stop();
 
+  /// For whoever watches the TLS of the transfer, whose connection lives as long as the line.
+  void note_refusal() { was_refused_ = true; }
+  bool was_refused() const { return was_refused_; }
+
 private:
   template <auto cleanup>
   struct Cleanup {
@@ -47,7 +51,10 @@ private:
   static int watch(CURL*, curl_socket_t socket, int what, void* self, void*);
   async::Awaitable<> wait(Instant deadline);
 
-  std::map<curl_socket_t, int> sockets_;  // what curl wants to hear of each; declared first: closing still reports here
+  // Declared first: closing still reports here.
+  std::map<curl_socket_t, int> sockets_;  // what curl wants to hear of each
+  bool was_refused_ = false;
+
   std::unique_ptr<CURLM, Cleanup<curl_multi_cleanup>> multi_;
   std::unique_ptr<CURL, Cleanup<curl_easy_cleanup>> easy_;
   std::optional<CURLcode> result_;

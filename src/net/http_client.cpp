@@ -141,7 +141,12 @@ public:
 private:
   bool is_over() const { return failure_ || line_->result(); }
 
-  HttpFailure failure() const { return failure_ ? *failure_ : failure_of(*line_->result()); }
+  HttpFailure failure() const {
+    if (failure_) return *failure_;
+    // curl has one result for a refusal and for a connection that broke before TLS stood.
+    if (line_->result() == CURLE_SSL_CONNECT_ERROR && !line_->was_refused()) return HttpFailure::cut;
+    return failure_of(*line_->result());
+  }
 
   HttpResult<SecretText> take_received() {
     if (failure_ || line_->result().value_or(CURLE_OK) != CURLE_OK) return tl::unexpected(failure());
@@ -182,7 +187,8 @@ private:
     set(CURLOPT_SSLVERSION, long{CURL_SSLVERSION_TLSv1_2});
     set(CURLOPT_CAINFO, nullptr);
     set(CURLOPT_CAPATH, nullptr);
-    set(CURLOPT_SSL_CTX_FUNCTION, &Transfer::trust_our_roots);
+    set(CURLOPT_SSL_CTX_FUNCTION, &Transfer::prepare_tls);
+    set(CURLOPT_SSL_CTX_DATA, line_.get());
 
     lines_.add("Accept", "");  // curl would send these two by itself
     lines_.add("Expect", "");
@@ -203,9 +209,18 @@ private:
     set(CURLOPT_WRITEDATA, this);
   }
 
-  static CURLcode trust_our_roots(CURL*, void* context, void*) {
-    SSL_CTX_set1_cert_store(static_cast<SSL_CTX*>(context), trusted_roots());
+  static CURLcode prepare_tls(CURL*, void* settings, void* line) {
+    auto* const context = static_cast<SSL_CTX*>(settings);
+    SSL_CTX_set1_cert_store(context, trusted_roots());
+    SSL_CTX_set_app_data(context, line);
+    SSL_CTX_set_info_callback(context, &Transfer::on_tls_event);
     return CURLE_OK;
+  }
+
+  /// Who refuses says so in an alert. The one that only says good-bye is none.
+  static void on_tls_event(const SSL* session, int event, int alert) {
+    if ((event & SSL_CB_ALERT) == 0 || (alert & 0xff) == SSL_AD_CLOSE_NOTIFY) return;
+    static_cast<CurlLine*>(SSL_CTX_get_app_data(SSL_get_SSL_CTX(session)))->note_refusal();
   }
 
   /// curl asks again by itself when a kept connection turns out to be closed. The service may have heard us, though.

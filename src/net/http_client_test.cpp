@@ -5,7 +5,9 @@
 #include <sys/mount.h>
 
 #include <boost/asio/io_context.hpp>
+#include <boost/asio/ip/tcp.hpp>
 #include <boost/asio/ip/udp.hpp>
+#include <boost/asio/write.hpp>
 #include <fstream>
 #include <thread>
 
@@ -92,6 +94,31 @@ TEST_F(Http, each_fault_has_its_kind) {
       {"https://127.0.0.1:9443/x", "no trust"},
   };
   for (const auto& [wrong, expected] : addresses) EXPECT_EQ(ask_for(wrong, client), expected) << wrong;
+}
+
+/// A service that is just being restarted drops whoever comes; that is no refusal.
+TEST_F(Http, a_connection_that_breaks_before_tls_stands_is_cut) {
+  using boost::asio::ip::tcp;
+  const std::string handshake_failure("\x15\x03\x03\0\x02\x02\x28", 7);
+  const struct {
+    std::string answer;
+    bool resets;
+    const char* expected;
+  } cases[] = {{"", false, "cut"}, {"", true, "cut"}, {handshake_failure, false, "no trust"}};
+  for (const auto& [answer, resets, expected] : cases) {
+    boost::asio::io_context context;
+    tcp::acceptor acceptor(context, {boost::asio::ip::address_v4::loopback(), 0});
+    std::thread service([&] {
+      tcp::socket client = acceptor.accept();
+      std::array<char, 4096> hello;
+      client.read_some(boost::asio::buffer(hello));
+      write(client, boost::asio::buffer(answer));
+      client.set_option(tcp::socket::linger(resets, 0));
+    });
+    const HttpClient client({.time_limit = 10s});
+    EXPECT_EQ(ask_for(fmt::format("https://localhost:{}/", acceptor.local_endpoint().port()), client), expected);
+    service.join();
+  }
 }
 
 TEST_F(Http, the_status_is_known_before_the_body_and_pieces_before_the_end) {
