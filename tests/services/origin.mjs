@@ -142,7 +142,7 @@ function alter(text, which) {
 /// (no answer at all), and `deliver` (only so many bytes of the body come). After the last two the connection stays
 /// open, or breaks with `cut`.
 function send(response, status, value, fault = {}) {
-  if (fault.silent) return void (fault.cut && response.socket.destroy());
+  if (fault.silent) return void (fault.cut && response.destroy());
   const text = fault.body ?? JSON.stringify(value);
   const altered = fault.alter === undefined ? text : alter(text, fault.alter);
   const body = Buffer.from(altered.padEnd(fault.size ?? 0));
@@ -153,5 +153,5 @@ function send(response, status, value, fault = {}) {
   response.writeHead(fault.status ?? status, headers);
   if (fault.deliver === undefined) return void response.end(body);
   response.flushHeaders();
-  response.write(body.subarray(0, fault.deliver), () => fault.cut && response.socket.destroy());
+  response.write(body.subarray(0, fault.deliver), () => fault.cut && response.destroy());
 }
