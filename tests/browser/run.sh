@@ -1,0 +1,7 @@
+#!/usr/bin/env bash
+# Runs the tests with the given talker program, after installing what they need from npm.
+set -euo pipefail
+export TALKER=$1
+cd "$(dirname "$0")"
+[ node_modules/.package-lock.json -nt package-lock.json ] || npm ci --omit=optional --no-audit --no-fund --silent
+exec node --test --test-reporter=spec .
