@@ -151,11 +151,11 @@ PeerConnection::Result<SessionDescription> PeerConnection::create_answer() {
 PeerConnection::Result<> PeerConnection::set_local_description(const SessionDescription& description) {
   const std::lock_guard lock(shared_->mutex);
   if (auto set = shared_->negotiator.set_local(description); !set) return set;
+  shared_->start_if_agreed();  // first, so that the peer's checks find this side prepared
   shared_->reactor->send([shared = shared_, socket = socket_address_](ProtocolStack& stack, Instant now) {
     if (shared->handler) shared->handler->on_gathering_state(GatheringState::gathering);
     stack.gather(now, socket, host_addresses());
   });
-  shared_->start_if_agreed();
   return {};
 }
 
