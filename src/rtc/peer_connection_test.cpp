@@ -2,6 +2,10 @@
 
 #include <gmock/gmock.h>
 
+#include <boost/asio/steady_timer.hpp>
+#include <ctime>
+#include <thread>
+
 #include "async/runtime.hpp"
 #include "async/within.hpp"
 #include "rtc/rtp/header_extensions.hpp"
@@ -120,6 +124,7 @@ async::Awaitable<> exchange_messages(PeerConnectionOptions options) {
     EXPECT_EQ(co_await next_message(channel), message);
   }
   co_await viewer.connection.close();
+  co_await viewer.connection.close();
   co_await host.until(PeerConnectionState::closed);
   co_await host.connection.close();
 }
@@ -133,6 +138,52 @@ TEST(PeerConnection, carries_messages_through_a_relay) {
   PeerConnectionOptions options;
   options.ice_servers = {{{server.url()}, "user", SecretText("secret")}};
   options.ice = {.policy = ice::TransportPolicy::relay, .relayed_wait = 0s};
+  run(exchange_messages(std::move(options)));
+}
+
+/// A line so narrow that its socket often has no room: it takes one datagram in a tenth of a millisecond.
+class NarrowRuntime : public TransportRuntime {
+public:
+  std::string_view name() const override { return "narrow"; }
+  async::Executor executor() const override { return inner_->executor(); }
+  std::variant<std::unique_ptr<TransportUdpSocket>, SocketError> wrap_udp_socket(
+      boost::asio::ip::udp::socket socket) override {
+    return std::make_unique<Socket>(executor(), std::get<0>(inner_->wrap_udp_socket(std::move(socket))));
+  }
+
+private:
+  class Socket : public TransportUdpSocket {
+  public:
+    Socket(const async::Executor& executor, std::unique_ptr<TransportUdpSocket> inner)
+        : inner_(std::move(inner)), pause_(executor, SteadyClock::now()) {}
+
+    Endpoint local_address() const override { return inner_->local_address(); }
+    std::size_t max_transmit_segments() const override { return 1; }
+    ReceiveResult try_receive(std::span<std::uint8_t> storage) override { return inner_->try_receive(storage); }
+    async::WatchList& arrivals() override { return inner_->arrivals(); }
+    async::WatchList& room() override { return *room_; }
+
+    SendResult try_send(const Transmit& transmit) override {
+      if (SteadyClock::now() < pause_.expiry()) {
+        pause_.async_wait([room = room_](const boost::system::error_code&) { room->wake_all(); });
+        return NotNow{};
+      }
+      pause_.expires_after(100us);
+      return inner_->try_send(transmit);
+    }
+
+  private:
+    std::unique_ptr<TransportUdpSocket> inner_;
+    std::shared_ptr<async::WatchList> room_ = std::make_shared<async::WatchList>();
+    boost::asio::steady_timer pause_;
+  };
+
+  const std::shared_ptr<TransportRuntime> inner_ = default_transport_runtime();
+};
+
+TEST(PeerConnection, waits_for_a_narrow_line) {
+  PeerConnectionOptions options;
+  options.runtime = std::make_shared<NarrowRuntime>();
   run(exchange_messages(std::move(options)));
 }
 
@@ -169,6 +220,52 @@ async::Awaitable<> show_video() {
 
 TEST(PeerConnection, carries_video) {
   run(show_video());
+}
+
+async::Awaitable<> talk_without_end(PeerConnectionOptions options) {
+  Side viewer(options);
+  Side host(options);
+  viewer.connection.add_receiver(MediaKind::video);
+  TrackSender sender = host.connection.add_track({.stream_id = "screen", .track_id = "video"});
+  DataChannel channel = viewer.connection.create_data_channel({.label = "control"});
+  co_await connect(viewer, host);
+  while (true) {
+    co_await channel.send(Bytes(10'000));
+    RtpPacket packet;
+    packet.payload = Bytes(1200);
+    co_await sender.send(std::move(packet));
+  }
+}
+
+TEST(PeerConnection, can_be_dropped_at_any_moment) {
+  PeerConnectionOptions with_silent_relay;
+  with_silent_relay.ice_servers = {{{"turn:127.0.0.1:9"}, "user", SecretText("secret")}};
+  const async::Runtime runtime({.name = "test"});
+  for (Duration delay{}; delay < 20ms; delay += 400us) {
+    for (const PeerConnectionOptions& options : {PeerConnectionOptions(), with_silent_relay}) {
+      const auto task = runtime.spawn(talk_without_end(options));
+      std::this_thread::sleep_for(delay);
+    }
+  }
+  // Nothing of them is left as soon as their thread has noticed.
+  const auto is_free = [before = std::weak_ptr(default_transport_runtime())] { return before.expired(); };
+  for (int i = 0; i < 1000 && !is_free(); ++i) std::this_thread::sleep_for(5ms);
+  EXPECT_TRUE(is_free());
+}
+
+async::Awaitable<> rest() {
+  Side viewer;
+  Side host;
+  const DataChannel channel = viewer.connection.create_data_channel({.label = "control"});
+  co_await connect(viewer, host);
+  co_await async::sleep_for(100ms);
+  const std::clock_t before = std::clock();
+  co_await async::sleep_for(500ms);
+  EXPECT_LT(std::clock() - before, CLOCKS_PER_SEC / 10);
+}
+
+TEST(PeerConnection, rests_while_nothing_happens) {
+  run(rest());
 }
 
 }  // namespace

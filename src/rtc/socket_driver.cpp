@@ -68,7 +68,7 @@ async::Awaitable<> SocketDriver::run() {
   while (true) {
     const bool has_room = send_all();
     tell_events();
-    if (stack_->is_over()) co_return;
+    if (stack_->is_over()) break;
 
     const auto ready = co_await async::race(arrivals, inbox_->bell_, RoomAgain{sender_, !has_room},
                                             async::at(stack_->deadline().value_or(Instant::max())));
@@ -91,6 +91,9 @@ async::Awaitable<> SocketDriver::run() {
       co_await async::sleep_for({});
     }
   }
+  // The last words may have to wait for room, but not for ever.
+  const Instant end = runtime_->now() + std::chrono::seconds(1);
+  while (!send_all() && runtime_->now() < end) co_await async::race(sender_, async::at(end));
 }
 
 void SocketDriver::take_in(Received received, std::span<std::uint8_t> storage) {

@@ -58,7 +58,7 @@ class Relay {
     await once(socket, 'listening');
     const { port } = socket.address();
     socket.close();
-    this.url = `turn:127.0.0.1:${port}`;
+    this.url = `turn:localhost:${port}`;
     this.folder = mkdtempSync(join(tmpdir(), 'turn-'));
     this.process = start('setpriv', [
       ...'--pdeathsig KILL turnserver -n --no-cli --no-tls --no-dtls --lt-cred-mech --user user:secret'.split(' '),
