@@ -67,6 +67,10 @@ std::string redact_word(std::string_view word, bool follows_bearer) {
 }  // namespace
 
 std::string redact_log_secrets(std::string_view message) {
+  // A broken character would take the blank after it along, and with it hide the beginning of the next word.
+  std::string text;
+  append_repaired(text, message);
+  message = text;
   std::string line;
   bool follows_bearer = false;
   while (!(message = trim(message)).empty()) {

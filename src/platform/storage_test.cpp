@@ -149,6 +149,7 @@ TEST(Log, masks_secrets_word_by_word) {
       {"https://a/?a=b&c&d==&", "https://a/?a=b&c&d==&"},
       {"a  b\n\tc\xc2\xa0", "a b c"},
       {" \n", ""},
+      {"\xff Bearer opaque", "\xef\xbf\xbd Bearer [REDACTED]"},
   };
   for (const auto& [message, masked] : cases) {
     EXPECT_EQ(redact_log_secrets(message), masked);
