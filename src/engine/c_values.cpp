@@ -17,6 +17,12 @@ SecretText read_c_string(const char* text) {
 
 void write_c_string(char** address, std::string_view text) {
   if (address == nullptr) return;
+  // Names of folders and sentences of the system may hold any bytes.
+  SecretText repaired;
+  if (!is_valid_utf8(text)) {
+    append_repaired(repaired, text);
+    text = repaired;
+  }
   auto copy = std::make_unique_for_overwrite<char[]>(text.size() + 1);
   std::ranges::replace_copy(text, copy.get(), '\0', ' ');
   copy[text.size()] = '\0';

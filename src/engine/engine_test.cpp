@@ -103,6 +103,13 @@ TEST(Engine, asks_for_the_separate_helper_program_even_when_it_cannot_start) {
   EXPECT_TRUE(has_separate_helper());
 }
 
+TEST(CValues, texts_are_utf8_and_end_at_their_first_zero_byte) {
+  char* text = nullptr;
+  write_c_string(&text, std::string_view("/home/J\xfcrg\0/logs", 16));
+  EXPECT_STREQ(text, "/home/J\xef\xbf\xbdrg /logs");
+  zelto_string_free(text);
+}
+
 TEST(CValues, pictures_keep_their_memory_and_exact_size) {
   ByteBlock block(3);
   std::memcpy(block.data(), "abc", 3);
