@@ -75,6 +75,10 @@ TEST_F(Programs, a_browser_may_stay_or_fail_at_once) {
   EXPECT_EQ(content(home_ / "programs" / "xdg-open.seen"), "https://a/?b=c&d=$e f|");
   EXPECT_FALSE(shell_open_url("https://fail/"));
   EXPECT_TRUE(shell_open_url("https://stay/"));
+
+  const auto before = ::signal(SIGCHLD, SIG_IGN);
+  EXPECT_TRUE(shell_open_url("https://a/")) << "an application that ignores its programs has a browser too";
+  ::signal(SIGCHLD, before);
 }
 
 }  // namespace

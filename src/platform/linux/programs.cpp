@@ -101,6 +101,7 @@ public:
     end_ = Descriptor(::pidfd_open(id_, 0));
     if (end_ < 0) {
       const int failure = errno;
+      if (failure == ESRCH) throw ProgramError(Step::wait, ECHILD);  // ended, and its number may be another's by now
       end_group();
       throw ProgramError(Step::wait, failure);
     }
@@ -198,8 +199,9 @@ bool launch_program(const CommandLine& command, Duration patience) try {
   if (wait_for_any(end, deadline)) return process.exit_code() == 0;
   left.add(process.id());
   return true;
-} catch (const ProgramError&) {
-  return false;
+} catch (const ProgramError& error) {
+  // It did end, but the application ignores how its programs end, or was faster to ask.
+  return error.code().value() == ECHILD;
 }
 
 }  // namespace zelto::platform
