@@ -21,8 +21,15 @@ namespace {
 using account::idle_timeout_pref;
 using account::relay_only_pref;
 
+/// What cannot be found out counts as off: the application needs the other settings all the same.
+Awaitable<bool> starts_with_desktop() try {
+  co_return co_await on_worker(platform::autostart_enabled, "The startup setting is unavailable");
+} catch (const EngineError&) {
+  co_return false;
+}
+
 Awaitable<json::Value> startup_settings(const EngineCore& core) {
-  const bool autostart = co_await on_worker(platform::autostart_enabled, "The startup setting is unavailable");
+  const bool autostart = co_await starts_with_desktop();
   const account::SignInStatus status = co_await account::read_account_status(core.account);
   co_return json::object({
       {"autostart", autostart},
