@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "base/encoding.hpp"
+#include "base/text.hpp"
 
 namespace zelto::platform {
 namespace {
@@ -10,10 +11,6 @@ namespace {
 constexpr std::size_t longest_text = 17;
 constexpr std::size_t most_addresses = 4;
 constexpr std::uint8_t locally_administered = 0x02;
-
-bool is_hex_digit(char c) {
-  return (c >= '0' && c <= '9') || (c >= 'a' && c <= 'f') || (c >= 'A' && c <= 'F');
-}
 
 /// True for nobody's address and for everybody's.
 bool is_unusable(const MacAddress& address) {
