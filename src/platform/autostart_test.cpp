@@ -22,10 +22,12 @@ TEST_F(Autostart, is_switched_on_and_off) {
   const std::string program = std::filesystem::read_symlink("/proc/self/exe");
   EXPECT_EQ(content(entry),
             "[Desktop Entry]\nType=Application\nName=Zelto Remote\nExec=\"" + program + "\" --autostart\n");
-  std::ofstream(entry, std::ios::app) << "Hidden=true\n";
-  EXPECT_FALSE(autostart_enabled());
-  set_autostart(true);
-  EXPECT_TRUE(autostart_enabled());
+  for (const char* switched_off : {"Hidden=true\n", "X-GNOME-Autostart-enabled=false\n"}) {
+    std::ofstream(entry, std::ios::app) << switched_off;
+    EXPECT_FALSE(autostart_enabled()) << switched_off;
+    set_autostart(true);
+    EXPECT_TRUE(autostart_enabled());
+  }
   set_autostart(false);
   EXPECT_FALSE(autostart_enabled());
   EXPECT_FALSE(std::filesystem::exists(entry));

@@ -38,8 +38,12 @@ void set_autostart(bool enable) {
 bool autostart_enabled() try {
   const auto file = entry_file();
   const auto entry = file ? read_file(*file, 65'536) : std::nullopt;
-  // The settings of some desktops switch an entry off by hiding it.
-  return entry && as_text(*entry).find("\nHidden=true") == std::string_view::npos;
+  if (!entry) return false;
+  // The settings of some desktops switch an entry off by hiding it, others by a key such as
+  // "X-GNOME-Autostart-enabled".
+  const std::string_view text = as_text(*entry);
+  return text.find("\nHidden=true") == std::string_view::npos &&
+         text.find("-Autostart-enabled=false") == std::string_view::npos;
 } catch (const FileError&) {
   return false;
 }
