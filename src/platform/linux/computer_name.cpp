@@ -10,7 +10,8 @@
 namespace zelto::platform {
 
 std::string computer_name() {
-  if (const char* name = std::getenv("COMPUTERNAME"); name != nullptr && is_valid_utf8(name)) return name;
+  const char* given = std::getenv("COMPUTERNAME");
+  if (given != nullptr && *given != '\0' && is_valid_utf8(given)) return given;
   std::array<char, 256> name{};
   if (::gethostname(name.data(), name.size() - 1) != 0 || !is_valid_utf8(name.data())) return {};
   return name.data();
