@@ -35,6 +35,7 @@ private:
 
   void work() {
     name_this_thread("zelto-blocking");
+    leave_signals_to_application();
     std::unique_lock lock(mutex_);
     while (true) {
       ++idle_;

@@ -142,6 +142,7 @@ Runtime::Runtime(RuntimeOptions options) : state_(std::make_shared<State>(option
     for (std::size_t i = 0; i < options.workers; ++i) {
       state_->threads.emplace_back([state = state_, name = options.name] {
         name_this_thread(name);
+        leave_signals_to_application();
         state->run_worker();
       });
     }

@@ -1,7 +1,9 @@
 #include <gtest/gtest.h>
+#include <unistd.h>
 
 #include <atomic>
 #include <boost/asio/this_coro.hpp>
+#include <csignal>
 #include <future>
 #include <thread>
 
@@ -207,6 +209,21 @@ TEST(Threads, long_names_stay_distinct) {
   EXPECT_EQ(short_thread_name("zelto-display-capture"), "display-capture");
   EXPECT_NE(short_thread_name("zelto-recording-writer-main"), short_thread_name("zelto-recording-writer-side"));
   EXPECT_LE(short_thread_name("zelto-recording-writer-main").size(), 15u);
+}
+
+/// Where a thread of ours takes the signal, this test program ends.
+TEST(Threads, leave_signals_to_an_application_that_waits_for_them) {
+  const Runtime runtime({"test", 1});
+  runtime.spawn([]() -> Awaitable<> { co_await blocking([] {}); }()).wait().value();
+  sigset_t awaited;
+  sigemptyset(&awaited);
+  sigaddset(&awaited, SIGUSR1);
+  sigset_t before;
+  pthread_sigmask(SIG_BLOCK, &awaited, &before);
+  ::kill(::getpid(), SIGUSR1);
+  const timespec longest_wait{10, 0};
+  EXPECT_EQ(sigtimedwait(&awaited, nullptr, &longest_wait), SIGUSR1);
+  pthread_sigmask(SIG_SETMASK, &before, nullptr);
 }
 
 }  // namespace

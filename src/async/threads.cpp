@@ -2,6 +2,8 @@
 
 #include <pthread.h>
 
+#include <csignal>
+
 namespace zelto::async {
 
 std::string short_thread_name(std::string_view name) {
@@ -14,6 +16,14 @@ std::string short_thread_name(std::string_view name) {
 
 void name_this_thread(std::string_view name) {
   pthread_setname_np(pthread_self(), short_thread_name(name).c_str());
+}
+
+void leave_signals_to_application() {
+  sigset_t signals;
+  sigfillset(&signals);
+  // A fault belongs to the thread that makes it.
+  for (const int fault : {SIGSEGV, SIGBUS, SIGFPE, SIGILL, SIGTRAP, SIGABRT, SIGSYS}) sigdelset(&signals, fault);
+  pthread_sigmask(SIG_BLOCK, &signals, nullptr);
 }
 
 }  // namespace zelto::async

@@ -11,4 +11,8 @@ std::string short_thread_name(std::string_view name);
 
 void name_this_thread(std::string_view name);
 
+/// Every thread of ours begins with this. The application may wait for signals in a thread of its own, and one that
+/// reached ours instead would end the process.
+void leave_signals_to_application();
+
 }  // namespace zelto::async

@@ -25,6 +25,7 @@ CaptureWorker start_capture_worker(std::shared_ptr<platform::Seat> seat, const D
   std::packaged_task body([context = CaptureThreadContext{std::move(seat), target, std::move(started), worker.slot_,
                                                           worker.stop_}]() mutable {
     async::name_this_thread("zelto-display-capture");
+    async::leave_signals_to_application();
     return run_display_capture_thread(std::move(context));
   });
   worker.result_ = body.get_future();

@@ -64,6 +64,7 @@ private:
 
   void serve() {
     async::name_this_thread("zelto-clipboard");
+    async::leave_signals_to_application();
     while (const X11Reply<xcb_generic_event_t> event{xcb_wait_for_event(*x_)}) {
       const std::uint8_t type = event->response_type & 0x7f;
       if (type == XCB_CLIENT_MESSAGE) return;
