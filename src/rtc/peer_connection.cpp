@@ -3,6 +3,7 @@
 #include <fmt/format.h>
 
 #include <algorithm>
+#include <boost/asio/io_context.hpp>
 #include <mutex>
 
 #include "base/crypto.hpp"
@@ -111,7 +112,12 @@ PeerConnection::PeerConnection(PeerConnectionOptions options)
   task_ = async::spawn(runtime_->executor(), serve(std::move(driver), shared_->is_gone));
 }
 
-PeerConnection::~PeerConnection() = default;
+PeerConnection::~PeerConnection() {
+  task_.abort();
+  const async::Executor reactor = runtime_->executor();
+  const auto* const context = reactor.target<boost::asio::io_context::executor_type>();
+  if (context == nullptr || !context->running_in_this_thread()) task_.wait();
+}
 
 void PeerConnection::add_receiver(MediaKind kind) {
   const std::lock_guard lock(shared_->mutex);

@@ -55,7 +55,8 @@ struct PeerConnectionOptions {
 /// sides exchange one offer and one answer by any road, and candidates as they come.
 ///
 /// Its functions can be called on every thread and return at once; only `close` waits. Dropping the connection closes
-/// it too, without waiting for anything.
+/// it, too, as far as that goes at once, and nothing of it is left then: so hold no lock that a handler takes. Only a
+/// handler that drops a connection itself leaves the rest to the runtime's thread.
 class PeerConnection {
 public:
   /// What is refused, and why.

@@ -26,10 +26,13 @@ MediaEngine media_engine() {
 /// Keeps what a connection tells.
 struct Events : PeerConnectionHandler {
   Events() {
+    ++living;
     std::tie(candidates, candidate_queue) = ends<ice::CandidateRecord>();
     std::tie(channels, channel_queue) = ends<DataChannel>();
     std::tie(tracks, track_queue) = ends<RemoteTrack>();
   }
+
+  ~Events() override { --living; }
 
   template <class T>
   static std::pair<async::QueueReceiver<T>, async::QueueSender<T>> ends() {
@@ -41,6 +44,8 @@ struct Events : PeerConnectionHandler {
   void on_gathering_state(GatheringState state) override { gathering.set(state); }
   void on_data_channel(DataChannel channel) override { channel_queue.try_send(std::move(channel)); }
   void on_track(RemoteTrack track) override { track_queue.try_send(std::move(track)); }
+
+  inline static std::atomic<int> living = 0;
 
   async::Cell<GatheringState> gathering{GatheringState::fresh};
   async::QueueReceiver<ice::CandidateRecord> candidates;
@@ -240,17 +245,16 @@ async::Awaitable<> talk_without_end(PeerConnectionOptions options) {
 TEST(PeerConnection, can_be_dropped_at_any_moment) {
   PeerConnectionOptions with_silent_relay;
   with_silent_relay.ice_servers = {{{"turn:127.0.0.1:9"}, "user", SecretText("secret")}};
-  const async::Runtime runtime({.name = "test"});
+  std::optional<async::Runtime> runtime;
+  runtime.emplace(async::RuntimeOptions{.name = "test"});
   for (Duration delay{}; delay < 20ms; delay += 400us) {
     for (const PeerConnectionOptions& options : {PeerConnectionOptions(), with_silent_relay}) {
-      const auto task = runtime.spawn(talk_without_end(options));
+      const auto task = runtime->spawn(talk_without_end(options));
       std::this_thread::sleep_for(delay);
     }
   }
-  // Nothing of them is left as soon as their thread has noticed.
-  const auto is_free = [before = std::weak_ptr(default_transport_runtime())] { return before.expired(); };
-  for (int i = 0; i < 1000 && !is_free(); ++i) std::this_thread::sleep_for(5ms);
-  EXPECT_TRUE(is_free());
+  runtime.reset();
+  EXPECT_EQ(Events::living, 0);
 }
 
 async::Awaitable<> rest() {

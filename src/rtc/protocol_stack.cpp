@@ -130,6 +130,8 @@ void ProtocolStack::settle(Instant now) {
   while (const auto event = dtls_ ? dtls_->take_event() : std::nullopt) on_dtls_event(now, *event);
   while (auto event = association_.take_event()) {
     if (auto* arrival = std::get_if<ChannelArrived>(&*event)) events_.emplace_back(std::move(*arrival));
+    // Of a peer's two last words one may be lost.
+    if (std::holds_alternative<SctpClosed>(*event)) end(now, PeerConnectionState::closed);
   }
   while (auto event = rtp_ ? rtp_->take_event() : std::nullopt) on_rtp_event(std::move(*event));
 }
@@ -198,7 +200,10 @@ void ProtocolStack::end(Instant now, PeerConnectionState how) {
     association_.close(now);
   }
   if (dtls_) {
-    while (const auto packet = association_.take_packet()) dtls_->send(*packet);
+    while (const auto packet = association_.take_packet()) {
+      // Nobody acknowledges the last word, and to a browser it alone says that the channels are closed.
+      for (int i = 0; i < 3; ++i) dtls_->send(*packet);
+    }
     dtls_->close();
   }
   rtp_.reset();

@@ -201,8 +201,8 @@ private:
   }
 
   void show(const media::DecodeResult& picture, const std::string& mid) {
-    if (!picture) return connection_->request_key_frame(mid);
-    if (*picture && is_known(**picture) && ++pictures_ == wanted_pictures) report();
+    if (!picture || !*picture) return connection_->request_key_frame(mid);  // the first one may have been lost
+    if (is_known(**picture) && ++pictures_ == wanted_pictures) report();
   }
 
   /// Once both the messages and the pictures have got through.

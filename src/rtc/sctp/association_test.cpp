@@ -272,6 +272,20 @@ TEST_F(SctpTest, GoesOnSoonAfterALongCut) {
   }
 }
 
+TEST_F(SctpTest, RepeatsALostMessageSoonEvenAfterALostGreeting) {
+  for (const std::size_t lost_greeting : {0, 1}) {
+    make({.delay = 1ms});
+    active->to_peer.dropped_number = passive->to_peer.dropped_number = lost_greeting;
+    connect();
+    auto [here, there] = open({.label = "c"});
+    run_for(100ms);
+    read_all(there);
+    active->to_peer.dropped_number = active->to_peer.sent() + 1;
+    put(here, "x");
+    EXPECT_TRUE(run_until([&] { return !read_all(there).empty(); }, 500ms)) << lost_greeting;
+  }
+}
+
 struct Line {
   double speed;  // bytes a second
   Duration delay;

@@ -30,7 +30,7 @@ SctpLibrary::SctpLibrary() : clock_(SteadyClock::now()) {
   usrsctp_sysctl_set_sctp_init_rtx_max_default(never);
   usrsctp_sysctl_set_sctp_assoc_rtx_max_default(never);
   usrsctp_sysctl_set_sctp_path_rtx_max_default(never);
-  usrsctp_sysctl_set_sctp_rto_initial_default(500);
+  usrsctp_sysctl_set_sctp_rto_initial_default(100);  // taken for the round trip after a lost greeting
   usrsctp_sysctl_set_sctp_init_rto_max_default(2'000);
   usrsctp_sysctl_set_sctp_rto_min_default(200);
   usrsctp_sysctl_set_sctp_rto_max_default(2'000);
