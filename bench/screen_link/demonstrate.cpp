@@ -48,7 +48,7 @@ void demonstrate(const std::string& folder) {
   std::vector<Duration> delays;
   Instant last = first.when;
   std::size_t pictures = 0;
-  while (const auto picture = link.next_picture(SteadyClock::now() + 5s)) {
+  while (const auto picture = link.next_picture(SteadyClock::now() + 10s)) {
     ++pictures;
     last = picture->when;
     if (picture->delay) delays.push_back(*picture->delay);
