@@ -67,7 +67,10 @@ public:
   }
 
   void on_gathering_state(GatheringState state) override { gathering_.set(state); }
-  void on_data_channel(DataChannel channel) override { runtime_.spawn(answer_texts(channel)).detach("answers"); }
+  /// Answers on the thread of the connection, as whoever wants to be quick does.
+  void on_data_channel(DataChannel channel) override {
+    async::spawn(default_transport_runtime()->executor(), answer_texts(channel)).detach("answers");
+  }
 
   std::string describe(PeerConnection& connection, const PeerConnection::Result<SessionDescription>& created) {
     expect(connection.set_local_description(created.value()));
@@ -189,7 +192,9 @@ int main(int count, char** arguments) {
     fmt::print("messages of {} bytes: {:.0f} MB/s, {:.1f} CPU seconds for each GB (both sides)\n", size,
                static_cast<double>(megabytes) / seconds, cpu * 1000 / static_cast<double>(megabytes));
   }
-  print("round trip, one after another", runtime.spawn(round_trips(keys, 5000, 0ns)).wait().value());
+  const async::Executor reactor = transport_runtime->executor();
+  print("round trip from the connection's thread", async::spawn(reactor, round_trips(keys, 5000, 0ns)).wait().value());
+  print("round trip from another thread", runtime.spawn(round_trips(keys, 5000, 0ns)).wait().value());
   print("round trip on an idle line", runtime.spawn(round_trips(keys, 500, 2ms)).wait().value());
   auto busy = runtime.spawn(transfer(files, 16'384, megabytes * 1'000'000));
   print("round trip beside a transfer", runtime.spawn(round_trips(keys, 500, 2ms)).wait().value());

@@ -160,7 +160,8 @@ PeerConnection::Result<> PeerConnection::set_local_description(const SessionDesc
   shared_->start_if_agreed();  // first, so that the peer's checks find this side prepared
   shared_->reactor->send([shared = shared_, socket = socket_address_](ProtocolStack& stack, Instant now) {
     if (shared->handler) shared->handler->on_gathering_state(GatheringState::gathering);
-    stack.gather(now, socket, host_addresses());
+    const bool has_all_addresses = socket.address().is_unspecified();
+    stack.gather(now, socket, has_all_addresses ? host_addresses() : std::vector<ice::Agent::Address>());
   });
   return {};
 }
