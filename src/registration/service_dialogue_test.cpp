@@ -235,6 +235,13 @@ int count_in_memory(std::string_view trace) {
   return count;
 }
 
+/// The connection's own task wipes what it read when it reads on, a moment after it handed the message over.
+void expect_copies(int expected, std::string_view trace) {
+  int found = count_in_memory(trace);
+  for (int i = 0; i < 50 && found != expected; ++i) found = count_in_memory(trace);
+  EXPECT_EQ(found, expected);
+}
+
 TEST_F(ServiceDialogue, a_one_time_code_leaves_nothing_in_memory) {
   Device device(*this, "Front desk");
   std::string trace;
@@ -242,11 +249,11 @@ TEST_F(ServiceDialogue, a_one_time_code_leaves_nothing_in_memory) {
     device.say(client::GenerateSupportCode{});
     const auto message = device.hear<server::SupportCode>();
     trace = trace_of(*message.code);
-    EXPECT_EQ(count_in_memory(trace), 1);
+    expect_copies(1, trace);
     device.say(client::RequestWithCode{back_office, *message.code});
     device.refusal();
   }
-  EXPECT_EQ(count_in_memory(trace), 0);
+  expect_copies(0, trace);
 }
 #endif
 
