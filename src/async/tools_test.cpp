@@ -1,15 +1,19 @@
 #include <gtest/gtest.h>
 
 #include <atomic>
+#include <boost/asio/ip/tcp.hpp>
+#include <boost/asio/ip/udp.hpp>
 #include <boost/asio/this_coro.hpp>
 #include <numeric>
 
 #include "async/broadcast.hpp"
 #include "async/cell.hpp"
 #include "async/clock.hpp"
+#include "async/inherited_sockets.hpp"
 #include "async/mutex.hpp"
 #include "async/notifier.hpp"
 #include "async/one_shot.hpp"
+#include "async/open_socket.hpp"
 #include "async/queue.hpp"
 #include "async/runtime.hpp"
 #include "async/stop_flag.hpp"
@@ -262,6 +266,27 @@ TEST_F(Tools, nothing_is_lost_between_races_deadlines_and_aborts) {
   for (Task<>& task : sending) task.wait().value();
   EXPECT_EQ(received, senders * each);
   EXPECT_EQ(sum, static_cast<long>(senders) * each * (each + 1) / 2);
+}
+
+TEST_F(Tools, a_socket_stays_in_this_process) {
+  using boost::asio::ip::tcp;
+  using boost::asio::ip::udp;
+  const auto before = inherited_sockets();
+  tcp::acceptor listener(runtime_.executor());
+  tcp::socket stream(runtime_.executor());
+  udp::socket datagrams(runtime_.executor());
+  EXPECT_FALSE(open_socket(listener, tcp::v4()));
+  EXPECT_FALSE(open_socket(stream, tcp::v4()));
+  EXPECT_FALSE(open_socket(datagrams, udp::v4()));
+  EXPECT_EQ(inherited_sockets(), before);
+
+  const auto taken = stream.native_handle();
+  EXPECT_TRUE(open_socket(stream, tcp::v4()));
+  EXPECT_EQ(stream.native_handle(), taken);
+
+  listener.listen();
+  stream.connect({boost::asio::ip::address_v4::loopback(), listener.local_endpoint().port()});
+  EXPECT_EQ(stream.remote_endpoint().port(), listener.local_endpoint().port());
 }
 
 }  // namespace

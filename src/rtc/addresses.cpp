@@ -9,6 +9,8 @@
 #include <charconv>
 #include <cstring>
 
+#include "async/open_socket.hpp"
+
 namespace zelto::rtc {
 namespace {
 
@@ -34,8 +36,7 @@ std::optional<Address> default_source(const char* somewhere) {
   boost::asio::io_context context;
   const Endpoint target(boost::asio::ip::make_address(somewhere), 9);
   boost::asio::ip::udp::socket socket(context);
-  boost::system::error_code error;
-  socket.open(target.protocol(), error);
+  boost::system::error_code error = async::open_socket(socket, target.protocol());
   if (!error) socket.connect(target, error);
   if (error) return std::nullopt;
   return socket.local_endpoint(error).address();

@@ -8,6 +8,7 @@
 #include <cstring>
 #include <mutex>
 
+#include "async/open_socket.hpp"
 #include "async/runtime.hpp"
 
 namespace zelto::rtc {
@@ -191,8 +192,7 @@ std::shared_ptr<TransportRuntime> default_transport_runtime() {
 std::variant<std::unique_ptr<TransportUdpSocket>, SocketError> bind_udp_socket(TransportRuntime& runtime,
                                                                                const Endpoint& local) {
   udp::socket socket(runtime.executor());
-  boost::system::error_code error;
-  socket.open(local.protocol(), error);
+  boost::system::error_code error = async::open_socket(socket, local.protocol());
   if (!error) socket.bind(local, error);
   if (error) {
     return SocketError{static_cast<std::errc>(error.value()), error.message()};

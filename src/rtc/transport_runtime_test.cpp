@@ -2,6 +2,7 @@
 
 #include <gtest/gtest.h>
 
+#include "async/inherited_sockets.hpp"
 #include "async/task.hpp"
 #include "rtc/addresses.hpp"
 
@@ -58,6 +59,16 @@ TEST(TransportRuntime, an_error_concerns_one_destination) {
     co_return;
   };
   EXPECT_TRUE(async::spawn(runtime->executor(), task(runtime)).wait().has_value());
+}
+
+TEST(TransportRuntime, its_sockets_stay_in_this_process) {
+  const auto before = async::inherited_sockets();
+  const auto runtime = default_transport_runtime();
+  const auto task = [](std::shared_ptr<TransportRuntime> runtime) -> async::Awaitable<std::set<int>> {
+    const auto socket = std::get<0>(bind_udp_socket(*runtime, loopback));
+    co_return async::inherited_sockets();
+  };
+  EXPECT_EQ(async::spawn(runtime->executor(), task(runtime)).wait().value(), before);
 }
 
 TEST(Addresses, are_read_strictly_and_written_back) {

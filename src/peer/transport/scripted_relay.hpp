@@ -1,5 +1,7 @@
 #pragma once
 
+#include <fcntl.h>
+
 #include <boost/asio/io_context.hpp>
 #include <boost/asio/ip/tcp.hpp>
 #include <boost/asio/read.hpp>
@@ -8,6 +10,7 @@
 #include <string>
 #include <thread>
 
+#include "async/open_socket.hpp"
 #include "base/bytes.hpp"
 
 namespace zelto::peer {
@@ -39,7 +42,7 @@ public:
   };
 
   explicit ScriptedRelay(std::function<void(Connection&)> script) {
-    acceptor_.open(boost::asio::ip::tcp::v4());
+    async::open_socket(acceptor_, boost::asio::ip::tcp::v4());
     acceptor_.bind({boost::asio::ip::address_v4::loopback(), 0});
     acceptor_.listen();
     address_ = acceptor_.local_endpoint();
@@ -48,6 +51,7 @@ public:
       Error error;
       acceptor_.accept(connection.socket_, error);
       if (error || ends_) return;
+      fcntl(connection.socket_.native_handle(), F_SETFD, FD_CLOEXEC);  // leaves the client's in the sight of tests
       was_used_ = true;
       script(connection);
     });

@@ -2,6 +2,7 @@
 
 #include <future>
 
+#include "async/inherited_sockets.hpp"
 #include "async/task.hpp"
 #include "async/within.hpp"
 #include "base/error.hpp"
@@ -163,6 +164,7 @@ async::Awaitable<Bytes> next_datagram(rtc::TransportUdpSocket& socket, rtc::Endp
 }
 
 async::Awaitable<> exchange(Runtime runtime) {
+  const auto inherited = async::inherited_sockets();
   const auto socket = bind_socket(runtime);
   const Bytes first = datagram(1001, 1);
   const Bytes last = datagram(501, 3);
@@ -171,6 +173,7 @@ async::Awaitable<> exchange(Runtime runtime) {
   append(joined, last);
   EXPECT_TRUE(std::holds_alternative<rtc::Sent>(socket->try_send({mapped, joined, first.size()})));
   for (const Bytes& expected : {first, first, last}) EXPECT_EQ(co_await next_datagram(*socket, mapped), expected);
+  EXPECT_EQ(async::inherited_sockets(), inherited);
 
   const auto error = std::get<rtc::SocketError>(socket->try_send({mapped, Bytes{0x50, 0, 0, 0}}));
   EXPECT_EQ(error.text, "Malformed or oversized TURN stream packet");

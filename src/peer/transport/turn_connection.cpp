@@ -7,6 +7,7 @@
 #include <boost/asio/use_awaitable.hpp>
 #include <boost/asio/write.hpp>
 
+#include "async/open_socket.hpp"
 #include "async/resolve.hpp"
 #include "base/error.hpp"
 #include "net/tls_context.hpp"
@@ -45,7 +46,9 @@ async::Awaitable<> TurnConnection::connect(const TurnStreamServer& server) {
   if (addresses.empty()) throw EngineError("could not resolve to any address");
   Error error;
   for (const auto& address : addresses) {
-    std::tie(error) = co_await socket_.async_connect({address, server.port}, as_result);
+    const tcp::endpoint target(address, server.port);
+    error = async::open_socket(socket_, target.protocol());
+    if (!error) std::tie(error) = co_await socket_.async_connect(target, as_result);
     if (!error) socket_.set_option(tcp::no_delay(true), error);
     if (!error) co_return;
     Error ignored;
