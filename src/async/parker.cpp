@@ -1,13 +1,12 @@
 #include "async/parker.hpp"
 
 #include "async/race.hpp"
+#include "async/turn.hpp"
 
 #include <boost/asio/as_tuple.hpp>
-#include <boost/asio/error.hpp>
 #include <boost/asio/post.hpp>
 #include <boost/asio/steady_timer.hpp>
 #include <boost/asio/use_awaitable.hpp>
-#include <boost/system/system_error.hpp>
 #include <cassert>
 
 namespace zelto::async {
@@ -36,14 +35,7 @@ Awaitable<> Parker::park(std::optional<Instant> deadline) {
     co_await state_->timer.async_wait(boost::asio::as_tuple(boost::asio::use_awaitable));
     state_->woken.exchange(false);
   }
-  co_await check_aborted();
-}
-
-Awaitable<> check_aborted() {
-  const auto state = co_await boost::asio::this_coro::cancellation_state;
-  if (state.cancelled() != boost::asio::cancellation_type::none) {
-    throw boost::system::system_error(boost::asio::error::operation_aborted);
-  }
+  detail::fail_if_aborted(state_->timer.get_executor(), co_await boost::asio::this_coro::cancellation_state);
 }
 
 Awaitable<> sleep_for(Duration duration) {

@@ -11,6 +11,7 @@
 
 #include "async/awaitable.hpp"
 #include "async/parker.hpp"
+#include "async/turn.hpp"
 
 namespace zelto::async {
 
@@ -31,6 +32,14 @@ template <class S>
 concept TimedSource = Source<S> && requires(S& source) {
   { source.deadline() } -> std::convertible_to<std::optional<Instant>>;
 };
+
+/// A source with a bool in it takes part in a race only while that is true. So does an empty handle of a task, a queue
+/// or a question.
+template <Source S>
+bool takes_part(const S& source) {
+  if constexpr (std::is_constructible_v<bool, const S&>) return static_cast<bool>(source);
+  return true;
+}
 
 /// Ready from a point in time on.
 class At {
@@ -55,12 +64,43 @@ inline At after(Duration duration) {
   return At(SteadyClock::now() + duration);
 }
 
+/// A source that can be switched off: see `when`.
+template <Source S>
+class When {
+public:
+  using value_type = typename S::value_type;
+
+  When(bool is_on, S& source) : is_on_(is_on && takes_part(source)), source_(source) {}
+
+  explicit operator bool() const { return is_on_; }
+  std::optional<value_type> try_take() { return source_.try_take(); }
+  WatchList* watchers() { return source_.watchers(); }
+  std::optional<Instant> deadline() const
+    requires TimedSource<S>
+  {
+    return source_.deadline();
+  }
+
+private:
+  bool is_on_;
+  S& source_;
+};
+
+/// The source, or one that is never ready. For what is of no use just now, and for what has ended: a closed queue and
+/// an ended line stay ready for ever. `co_await race(when(is_open, commands), line)`
+template <class S>
+When<std::remove_reference_t<S>> when(bool is_on, S&& source [[clang::lifetimebound]]) {
+  return {is_on, source};
+}
+
 namespace detail {
 
 /// A place in a source's list of watchers, if it has one.
 struct Watch {
-  explicit Watch(std::pair<WatchList*, Parker*> where) {
-    if (where.first != nullptr) place.emplace(*where.first, *where.second);
+  template <class S>
+  explicit Watch(std::pair<S*, Parker*> where) {
+    WatchList* const watchers = takes_part(*where.first) ? where.first->watchers() : nullptr;
+    if (watchers != nullptr) place.emplace(*watchers, *where.second);
   }
   std::optional<WatchList::Place> place;
 };
@@ -71,6 +111,7 @@ std::size_t next_turn();
 template <class S>
 void take_earlier_deadline(S& source, std::optional<Instant>& earliest) {
   if constexpr (TimedSource<S>) {
+    if (!takes_part(source)) return;
     const std::optional<Instant> deadline = source.deadline();
     if (deadline && (!earliest || *deadline < *earliest)) earliest = deadline;
   }
@@ -85,8 +126,9 @@ std::optional<Ready> take_first(Sources& sources, std::size_t first, std::index_
     const std::size_t wanted = (first + step) % count;
     (void)((I == wanted &&
             [&] {
-              auto item = std::get<I>(sources).try_take();
-              if (item) ready.emplace(std::in_place_index<I>, std::move(*item));
+              auto& source = std::get<I>(sources);
+              if (!takes_part(source)) return true;
+              if (auto item = source.try_take()) ready.emplace(std::in_place_index<I>, std::move(*item));
               return true;
             }()) ||
            ...);
@@ -98,8 +140,11 @@ template <bool fair, class... Sources>
 Awaitable<std::variant<typename Sources::value_type...>> race(Sources&... sources) {
   using Ready = std::variant<typename Sources::value_type...>;
   std::tuple<Sources&...> all(sources...);
-  Parker parker(co_await boost::asio::this_coro::executor);
-  const std::tuple<std::conditional_t<true, Watch, Sources>...> watches(std::pair(sources.watchers(), &parker)...);
+  const Executor executor = co_await boost::asio::this_coro::executor;
+  if (turn_is_over()) co_await let_others_go_first(executor);
+  fail_if_aborted(executor, co_await boost::asio::this_coro::cancellation_state);
+  Parker parker(executor);
+  const std::tuple<std::conditional_t<true, Watch, Sources>...> watches(std::pair(&sources, &parker)...);
   while (true) {
     const std::size_t first = fair ? next_turn() % sizeof...(Sources) : 0;
     if (auto ready = take_first<Ready>(all, first, std::index_sequence_for<Sources...>())) co_return std::move(*ready);
@@ -112,7 +157,7 @@ Awaitable<std::variant<typename Sources::value_type...>> race(Sources&... source
 }  // namespace detail
 
 /// Waits until one of the sources is ready and takes exactly that one item; the others keep theirs. When several are
-/// ready, the one named first wins. The result's index tells which it was.
+/// ready, the one named first wins. The result's index tells which it was. An abort comes before whatever is ready.
 template <SourceReference... Sources>
 auto race(Sources&&... sources) {
   return detail::race<false>(sources...);

@@ -3,13 +3,13 @@
 #include <boost/asio/executor_work_guard.hpp>
 #include <boost/asio/io_context.hpp>
 #include <boost/asio/query.hpp>
-#include <boost/asio/strand.hpp>
 #include <boost/system/system_error.hpp>
 #include <thread>
 #include <unordered_set>
 #include <vector>
 
 #include "async/threads.hpp"
+#include "async/turn.hpp"
 
 namespace zelto::async {
 namespace detail {
@@ -69,12 +69,13 @@ bool register_task(const Executor& executor, TaskControl& task) {
 
 Executor executor_of_its_own(const Executor& executor) {
   auto& context = boost::asio::query(executor, boost::asio::execution::context);
-  return boost::asio::make_strand(static_cast<boost::asio::io_context&>(context).get_executor());
+  return TaskExecutor(static_cast<boost::asio::io_context&>(context));
 }
 
 void TaskControl::abort() {
   const std::lock_guard lock(mutex_);
   if (ended_) return;
+  TaskExecutor::of(executor_)->note_abort();
   boost::asio::post(executor_, [signal = signal_] { signal->emit(boost::asio::cancellation_type::terminal); });
 }
 

@@ -104,7 +104,7 @@ private:
 /// Enters a new task in the books of its runtime; false when the runtime is closing.
 bool register_task(const Executor& executor, TaskControl& task);
 
-/// The executor for one new task: its steps never overlap, whatever number of workers there is.
+/// The executor for one new task on the runtime behind `executor`.
 Executor executor_of_its_own(const Executor& executor);
 
 template <class T>

@@ -8,10 +8,12 @@
 #include <thread>
 
 #include "async/blocking.hpp"
+#include "async/notifier.hpp"
 #include "async/one_shot.hpp"
 #include "async/queue.hpp"
 #include "async/resolve.hpp"
 #include "async/runtime.hpp"
+#include "async/stop_flag.hpp"
 #include "async/threads.hpp"
 #include "async/within.hpp"
 
@@ -142,6 +144,44 @@ TEST(Runtime, takes_no_new_work_while_it_closes) {
   std::this_thread::sleep_for(5ms);
   runtime.reset();
   EXPECT_EQ(ends, 1);
+}
+
+/// Such tasks never sleep, so it is not enough to wake them.
+TEST(Task, one_that_always_finds_something_ready_ends_at_an_abort_and_at_a_deadline) {
+  const Runtime runtime({"test", 1});
+  constexpr auto take_for_ever = [](std::atomic<int>& taken) -> Awaitable<> {
+    const StopFlag raised;
+    raised.raise();
+    for (const Instant give_up = SteadyClock::now() + 5s; SteadyClock::now() < give_up; ++taken) co_await take(raised);
+  };
+  constexpr auto work_for_ever = [](std::atomic<int>& done) -> Awaitable<> {
+    for (const Instant give_up = SteadyClock::now() + 5s; SteadyClock::now() < give_up; ++done)
+      co_await check_aborted();
+  };
+  for (const auto& body : {+take_for_ever, +work_for_ever}) {
+    std::atomic<int> steps = 0;
+    auto task = runtime.spawn(body(steps));
+    while (steps == 0) std::this_thread::yield();
+    task.abort();
+    EXPECT_TRUE(task.wait().ended_abnormally());
+    EXPECT_FALSE(runtime.spawn(within(5ms, body(steps))).wait().value());
+  }
+}
+
+TEST(Task, takes_nothing_more_once_it_is_aborted) {
+  const Runtime runtime({"test", 1});
+  Notifier started;
+  auto [sender, receiver] = make_queue<int>(1);
+  Task<> task;
+  task = runtime.spawn([](Notifier& started, Task<>& itself, QueueReceiver<int>& queue) -> Awaitable<> {
+    co_await take(started);
+    itself.abort();
+    co_await queue.receive();
+  }(started, task, receiver));
+  sender.try_send(1);
+  started.notify();
+  EXPECT_TRUE(task.wait().ended_abnormally());
+  EXPECT_EQ(receiver.try_take(), 1);
 }
 
 TEST(Within, keeps_the_result_and_borrows_safely) {

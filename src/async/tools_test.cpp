@@ -206,6 +206,28 @@ TEST_F(Tools, a_race_takes_one_item_and_leaves_the_others) {
   EXPECT_EQ(run(race(left.receiver, soon)).index(), 1u);
 }
 
+TEST_F(Tools, a_race_passes_over_what_is_switched_off) {
+  auto ended = make_queue<int>(1);
+  ended.sender = {};
+  auto open = make_queue<int>(1);
+  open.sender.try_send(5);
+  const StopFlag raised;
+  raised.raise();
+  Task<int> none;
+  Answer<int> no_question;
+  for (const bool fair : {false, true}) {
+    for (bool is_open = true; is_open;) {
+      const auto ready = fair ? run(race_fairly(when(is_open, ended.receiver), none, no_question, when(false, raised)))
+                              : run(race(when(is_open, ended.receiver), none, no_question, when(false, raised)));
+      ASSERT_EQ(ready.index(), 0u);
+      is_open = std::get<0>(ready).has_value();
+    }
+  }
+  ended.receiver = {};
+  EXPECT_EQ(std::get<3>(run(race(ended.receiver, when(false, after(0s)), none, open.receiver))), 5);
+  EXPECT_EQ(run(race(none, when(false, after(0s)), when(true, none), when(true, after(1ms)))).index(), 3u);
+}
+
 TEST_F(Tools, a_fair_race_serves_every_busy_source) {
   auto left = make_queue<int>(100);
   auto right = make_queue<int>(100);

@@ -10,17 +10,6 @@ namespace {
 /// After so many rounds in which something had arrived, deadlines and other connections have their turn.
 constexpr int most_rounds = 16;
 
-/// Ready when the socket takes datagrams again. Never, while none wait for it.
-struct RoomAgain {
-  using value_type = std::monostate;
-
-  DatagramSender& sender;
-  bool is_awaited;
-
-  std::optional<std::monostate> try_take() { return is_awaited ? sender.try_take() : std::nullopt; }
-  async::WatchList* watchers() { return is_awaited ? sender.watchers() : nullptr; }
-};
-
 async::Awaitable<> look_up(std::string host, std::shared_ptr<ReactorInbox> inbox) {
   const auto addresses = co_await async::resolve(host);
   inbox->send([=](ProtocolStack& stack, Instant now) { stack.on_name(now, host, addresses); });
@@ -70,7 +59,7 @@ async::Awaitable<> SocketDriver::run() {
     tell_events();
     if (stack_->is_over()) break;
 
-    const auto ready = co_await async::race(arrivals, inbox_->bell_, RoomAgain{sender_, !has_room},
+    const auto ready = co_await async::race(arrivals, inbox_->bell_, async::when(!has_room, sender_),
                                             async::at(stack_->deadline().value_or(Instant::max())));
     const auto* const arrival = std::get_if<0>(&ready);
     if (arrival != nullptr) {
