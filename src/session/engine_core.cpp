@@ -12,8 +12,12 @@ EngineCore new_engine_core(std::string_view data_dir) {
   std::error_code failure;
   std::filesystem::create_directories(folder, failure);
   require(!failure, "The app data folder is unavailable");
-  return {std::move(folder), account::new_account_state(), std::make_shared<async::Locked<EngineSharedState>>(),
-          std::make_shared<account::IdentityCell>()};
+  return {std::move(folder),
+          account::new_account_state(),
+          std::make_shared<async::Locked<EngineSharedState>>(),
+          std::make_shared<account::IdentityCell>(),
+          std::make_shared<MediaOwnerRegistry>(),
+          nullptr};
 }
 
 async::Awaitable<bool> engine_is_offline(const EngineCore& core) {

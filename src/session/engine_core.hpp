@@ -8,8 +8,11 @@
 #include "account/identity_cell.hpp"
 #include "async/mutex.hpp"
 #include "session/engine_shared_state.hpp"
+#include "session/media_owners.hpp"
 
 namespace zelto::session {
+
+class PeerLauncher;
 
 /// References to everything that one engine keeps. Each task holds a copy, so that it depends on nobody else.
 struct EngineCore {
@@ -17,6 +20,8 @@ struct EngineCore {
   std::shared_ptr<account::Account> account;
   std::shared_ptr<async::Locked<EngineSharedState>> shared;
   std::shared_ptr<account::IdentityCell> device_identity;
+  std::shared_ptr<MediaOwnerRegistry> media_owners;
+  std::shared_ptr<PeerLauncher> peers;  // put in by the engine
 };
 
 /// Creates the data folder when it is missing, and reads nothing from it.

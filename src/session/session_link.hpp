@@ -1,5 +1,6 @@
 #pragma once
 
+#include <memory>
 #include <optional>
 #include <tl/expected.hpp>
 
@@ -7,6 +8,7 @@
 #include "async/queue.hpp"
 #include "async/stop_flag.hpp"
 #include "base/error.hpp"
+#include "session/session.hpp"
 #include "wire/drawing_message.hpp"
 #include "wire/input_event.hpp"
 
@@ -32,6 +34,7 @@ struct ClipboardRequest {
 
 /// How a session is reached from outside, and how it is stopped. Each part is there once the session has got that far.
 struct SessionLink {
+  std::shared_ptr<Session> session;           // what lasts while its connections are replaced
   std::optional<async::StopFlag> stop;        // ends the session
   std::optional<async::StopFlag> media_stop;  // ends its media connection
   async::QueueSender<InputRequest> input;
@@ -44,6 +47,7 @@ struct SessionLink {
 
   /// Stops the session and takes nothing for it any more.
   void close() {
+    if (session) session->end();
     if (stop) stop->raise();
     if (media_stop) media_stop->raise();
     close_queues();

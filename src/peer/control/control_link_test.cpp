@@ -66,5 +66,27 @@ TEST(ControlLink, carries_sealed_records) {
   run(exchange_records());
 }
 
+async::Awaitable<> send_last_words() {
+  for (int round = 0; round < 20; ++round) {
+    TransportPair pair = co_await TransportPair::make();
+    co_await pair.connect(pair.viewer.local_offer);
+    co_await until_open(pair.viewer.control_channel);
+    ControlLink host((co_await pair.host.incoming_channels.receive()).value(), records(true));
+    ControlLink viewer(pair.viewer.control_channel, records(false));
+    const Bytes record(4096, 7);
+    for (int count = 0; count < 50; ++count) EXPECT_EQ(co_await viewer.send(record), async::Sent::yes);
+    co_await viewer.close();
+    EXPECT_EQ(co_await viewer.send(record), async::Sent::closed);
+    co_await close_peer_transport(pair.viewer.transport);
+    for (int count = 0; count < 50; ++count) EXPECT_EQ((co_await host.receive()).size(), record.size());
+    EXPECT_EQ(co_await failure_of_receiving(host), "Remote control transport closed");
+    co_await close_peer_transport(pair.host);
+  }
+}
+
+TEST(ControlLink, delivers_what_it_took_before_it_closes) {
+  run(send_last_words());
+}
+
 }  // namespace
 }  // namespace zelto::peer

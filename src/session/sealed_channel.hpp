@@ -1,0 +1,50 @@
+#pragma once
+
+#include <chrono>
+
+#include "async/awaitable.hpp"
+#include "async/queue.hpp"
+#include "base/secret.hpp"
+#include "rtc/sctp/data_channel.hpp"
+#include "wire/record_channel.hpp"
+
+namespace zelto::session {
+
+/// Carries records over one data channel of a session, each sealed for this peer. Everybody who sends something on the
+/// channel shares one of these, since records are only good in the order of sealing. Belongs to the connection's
+/// thread.
+class SealedChannel {
+public:
+  struct Sentences {
+    const char* invalid;
+    const char* closed;
+  };
+
+  SealedChannel(rtc::DataChannel channel, wire::RecordChannel records, Sentences sentences)
+      : channel_(std::move(channel)), records_(std::move(records)), sentences_(sentences) {}
+
+  /// Waits for room at most this long. A record that is not sent has not been sealed either, so that the next one is
+  /// good. Throws `RecordChannelError`.
+  async::Awaitable<async::Sent> send(BytesView record, Duration limit = std::chrono::seconds(2));
+
+  /// The next record from the peer. Throws an `EngineError` when there is none, or no good one.
+  async::Awaitable<SecretBytes> receive();
+
+  /// Takes no more records, delivers those that it took, and closes the channel. Whoever calls it sets a limit.
+  async::Awaitable<> close() { return channel_.close(); }
+
+private:
+  rtc::DataChannel channel_;
+  wire::RecordChannel records_;
+  Sentences sentences_;
+};
+
+/// The channel for the small records of a session: permissions, input, reports, the clipboard.
+class ControlLink : public SealedChannel {
+public:
+  ControlLink(rtc::DataChannel channel, wire::RecordChannel records)
+      : SealedChannel(std::move(channel), std::move(records),
+                      {"Invalid remote control record", "Remote control transport closed"}) {}
+};
+
+}  // namespace zelto::session
