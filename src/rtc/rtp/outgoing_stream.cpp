@@ -15,6 +15,14 @@ constexpr std::size_t min_kept_packets = 64;
 /// Room for the header, its extensions and the trailer, so that a packet's memory never has to grow.
 constexpr std::size_t overhead = 64;
 
+/// Whatever round trip the peer's reports make believe, a repetition has this time to arrive.
+constexpr Duration least_round_trip = std::chrono::milliseconds(10);
+
+/// Repetitions may take half as many bytes as new packets did. The first packets can be repaired, too, and after long
+/// undisturbed sending no more than one bad moment.
+constexpr std::size_t first_allowance = 2'000;
+constexpr std::size_t most_allowance = 256'000;
+
 /// Random, and far from the end, where receivers could miss that the numbers start again.
 std::uint16_t first_sequence() {
   return ByteReader(random_array<2>()).u16().value() & 0x7fff;
@@ -25,7 +33,8 @@ std::uint16_t first_sequence() {
 OutgoingStream::OutgoingStream(Settings settings)
     : settings_(std::move(settings)),
       packets_(std::max(settings_.nack_buffer, min_kept_packets)),
-      next_(first_sequence()) {}
+      next_(first_sequence()),
+      allowance_(first_allowance) {}
 
 std::optional<std::uint16_t> OutgoingStream::seal(Instant now, const RtpPacket& packet, PacketProtection& protection) {
   RtpHeader header = packet;
@@ -41,6 +50,7 @@ std::optional<std::uint16_t> OutgoingStream::seal(Instant now, const RtpPacket& 
   datagram.resize(protection.protect_rtp(datagram, size).value_or(0));
   if (datagram.empty()) return std::nullopt;
 
+  allowance_ = std::min(allowance_ + datagram.size() / 2, most_allowance);
   ++sent_.packets;
   sent_.payload_bytes += static_cast<std::uint32_t>(packet.payload.size());
   sent_.rtp_time = packet.timestamp;
@@ -64,9 +74,11 @@ std::vector<std::uint16_t> OutgoingStream::repetitions(Instant now, std::vector<
   std::erase_if(wanted, [&](std::uint16_t sequence) {
     const auto place = find(sequence);
     if (!place || age(sequence) >= settings_.nack_buffer) return true;
-    auto& repeated = packets_[*place].repeated;
+    auto& [datagram, repeated] = packets_[*place];
     // Asked for again before the last repetition can have arrived.
-    if (repeated && now - *repeated < round_trip_) return true;
+    if (repeated && now - *repeated < std::max(round_trip_, least_round_trip)) return true;
+    if (datagram.size() > allowance_) return true;
+    allowance_ -= datagram.size();
     repeated = now;
     return false;
   });

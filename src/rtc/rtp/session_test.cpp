@@ -308,6 +308,34 @@ TEST(RtpSession, a_repetition_gets_the_time_to_arrive) {
   EXPECT_THAT(repeated, ElementsAre(1, 0, 0, 1, 0));
 }
 
+TEST(RtpSession, a_greedy_peer_gets_at_most_half_again) {
+  Side side = sender();
+  RtpPacket packet = small_packet();
+  packet.payload.resize(1100);
+  std::vector<std::uint16_t> sent;
+  std::map<Bytes, int> repeated;
+  for (int i = 0; i < 2000; ++i) {
+    const Instant now = Instant(1s) + i * 1ms;
+    for (int j = 0; j < 200 && i % 100 == 0; ++j) sent.push_back(side.session.send(now, video_ssrc, packet).value());
+    side.take_datagrams();
+
+    std::vector<std::uint16_t> wanted;
+    for (int times = 0; times < 3; ++times) wanted.insert(wanted.end(), sent.end() - 200, sent.end());
+    Bytes request = nack(wanted);
+    side.session.on_datagram(now, request);
+    const std::vector<Bytes> answer = side.take_datagrams();
+    for (const Bytes& datagram : answer) ++repeated[datagram];
+    EXPECT_EQ(std::set(answer.begin(), answer.end()).size(), answer.size()) << "one request, one repetition";
+  }
+  std::size_t all = 0;
+  for (const auto& [datagram, times] : repeated) {
+    all += times;
+    EXPECT_LE(times, 10) << "some time between two";
+  }
+  EXPECT_GE(all, sent.size() / 2 - 1);
+  EXPECT_LE(all, sent.size() / 2 + 1);
+}
+
 TEST(RtpSession, reports_tell_what_was_lost_and_sent) {
   Side from = sender({.sender_reports = 1s});
   Side to(video_section(), {.receiver_reports = 1s});
