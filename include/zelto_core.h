@@ -60,6 +60,7 @@ ZELTO_EXPORT int32_t zelto_engine_new(const char* data_dir, ZeltoEngine** engine
 
 /*
  * Runs one command and waits for its answer. `arguments` is a JSON object; NULL stands for one without members.
+ * docs/commands.md describes all commands.
  *
  * `result` receives the answer as JSON ("null" when there is nothing to say), or the reason on failure.
  */

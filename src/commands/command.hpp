@@ -28,6 +28,8 @@
 // The function takes the core, the arguments, both or neither, and may wait. What it returns is the answer: any type
 // that can be written as JSON, or nothing for null. An `EngineError` is the answer of a command that fails. The order
 // of the steps is part of what the application sees: a function reads each argument where its turn comes.
+//
+// docs/commands.md describes each command for application developers, with an example from a running engine.
 namespace zelto::commands {
 
 using async::Awaitable;

@@ -1,6 +1,9 @@
+#include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
 #include <fmt/format.h>
+
+#include <fstream>
 
 #include "async/runtime.hpp"
 #include "backend/device_directory.hpp"
@@ -79,6 +82,20 @@ TEST(Answers, have_their_members_in_order) {
        R"({"device":)" + id + R"(,"connection_id":1,"name":"Laptop"})"},
   };
   for (const auto& [answer, expected] : cases) EXPECT_EQ(answer, expected);
+}
+
+/// Whoever adds a command writes its entry in docs/commands.md.
+TEST(Reference, names_every_command_and_no_other) {
+  std::ifstream reference(ZELTO_COMMAND_REFERENCE);
+  std::vector<std::string> described;
+  for (std::string line; std::getline(reference, line);) {
+    if (line.starts_with("### `")) described.push_back(line.substr(5, line.size() - 6));
+  }
+  std::vector<std::string> known;
+  for (const CommandFamily family : all_command_families()) {
+    for (const Command& command : family) known.emplace_back(command.name);
+  }
+  EXPECT_THAT(described, testing::UnorderedElementsAreArray(known));
 }
 
 class Dispatcher : public testing::Test {
