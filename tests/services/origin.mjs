@@ -10,6 +10,7 @@ import { Redirect } from './redirect.mjs';
 import { Refusal } from './refusal.mjs';
 import { accountOf, newToken } from './state.mjs';
 import { answerTable } from './tables.mjs';
+import { answerUpdates } from './updates.mjs';
 
 /// The first prefix that fits.
 const parts = [
@@ -17,10 +18,11 @@ const parts = [
   ['/rest/v1/rpc/', answerProcedure],
   ['/rest/v1/', answerTable],
   ['/v1/', answerAuthority],
+  ['/storage/v1/', answerUpdates],
 ];
 
-/// Browsers come to the identity service, too, and the authority knows no keys.
-const needsKey = (part) => part?.[1] !== answerIdentity && part?.[1] !== answerAuthority;
+/// Browsers come to the identity service, too, and others know no keys.
+const needsKey = (part) => !part || part[1] === answerProcedure || part[1] === answerTable;
 
 export async function openOrigin({ deployment, state, controls, certificate }) {
   const address = new URL(deployment.service_config.identity_url);
