@@ -29,7 +29,7 @@ void SessionMirror::close() {
 SessionMirror::Receiver::Receiver(std::shared_ptr<State> state)
     : state_(std::move(state)), frames_(state_->frames.subscribe()) {
   ++state_->receivers;
-  state_->is_keyframe_wanted = true;
+  state_->keyframe_wanted.notify();
 }
 
 SessionMirror::Receiver::~Receiver() {
@@ -53,7 +53,7 @@ std::shared_ptr<SessionMirror> SessionMirrors::acquire_session_mirror() {
   const std::lock_guard lock(mutex_);
   const auto mirror = current_.lock();
   if (!mirror) return install_new_mirror();
-  mirror->state_->is_keyframe_wanted = true;
+  mirror->state_->keyframe_wanted.notify();
   return mirror;
 }
 

@@ -7,6 +7,7 @@
 #include <variant>
 
 #include "async/broadcast.hpp"
+#include "async/notifier.hpp"
 #include "base/clock.hpp"
 #include "base/secret.hpp"
 
@@ -37,14 +38,16 @@ public:
   void mirror_encoded_frame(BytesView access_unit, Instant captured_at);
 
   /// True once after somebody joined or lost pictures, who can only go on with a keyframe.
-  bool take_keyframe_request() { return state_->is_keyframe_wanted.exchange(false); }
+  bool take_keyframe_request() { return state_->keyframe_wanted.try_take().has_value(); }
+  /// The same for who waits.
+  async::Notifier& keyframe_wanted() { return state_->keyframe_wanted; }
 
 private:
   friend class SessionMirrors;
   struct State {
     async::Broadcast<SharedMirrorFrame> frames{8};  // no frame is the end
     std::atomic<int> receivers = 0;
-    std::atomic<bool> is_keyframe_wanted = false;
+    async::Notifier keyframe_wanted;
     std::atomic<bool> is_closed = false;
   };
 
@@ -64,7 +67,7 @@ public:
 
   std::optional<value_type> try_take();
   async::WatchList* watchers() { return frames_.watchers(); }
-  void request_keyframe() { state_->is_keyframe_wanted = true; }
+  void request_keyframe() { state_->keyframe_wanted.notify(); }
 
 private:
   std::shared_ptr<State> state_;

@@ -209,6 +209,19 @@ TEST(VideoQuality, sizes_follow_the_path) {
   }
 }
 
+TEST(VideoQuality, pictures_have_the_shape_of_the_display) {
+  const struct {
+    VideoSize display, most, size;
+  } cases[] = {
+      {{3840, 2160}, {1920, 1080}, {1920, 1080}}, {{1366, 768}, {1280, 720}, {1280, 718}},
+      {{1080, 1920}, {1280, 720}, {404, 720}},    {{801, 601}, {1280, 720}, {800, 600}},
+      {{5000, 10}, {1280, 720}, {1280, 16}},
+  };
+  for (const auto& [display, most, size] : cases) {
+    EXPECT_EQ(size_within(display, most), size) << display.width << "x" << display.height;
+  }
+}
+
 TEST(VideoQuality, changes_in_few_steps) {
   EXPECT_EQ(VideoQuality(start, {1280, 720}, false).bit_rate(), 1'800'000u);
   EXPECT_EQ(VideoQuality(start, {1920, 1080}, true).bit_rate(), 1'800'000u);
@@ -236,6 +249,16 @@ TEST(VideoQuality, changes_in_few_steps) {
     EXPECT_EQ(quality.step(start + time, mode, path_rate, 0ms), differs) << time.count();
     EXPECT_EQ(quality.bit_rate(), bit_rate) << time.count();
     EXPECT_EQ(quality.size(), size) << time.count();
+  }
+}
+
+TEST(VideoQuality, another_screen_is_as_large_as_the_path_allows) {
+  constexpr VideoSize screen{1920, 1080}, other{2560, 1440}, reduced{1280, 720};
+  for (const auto& [path_rate, size] : {std::pair{3'000'000.0, other}, {300'000.0, reduced}}) {
+    VideoQuality quality(start, screen, false);
+    quality.change_screen(other, path_rate, 0ms);
+    EXPECT_EQ(quality.size(), size) << path_rate;
+    EXPECT_EQ(quality.bit_rate(), 4'000'000u);
   }
 }
 

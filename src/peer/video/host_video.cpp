@@ -13,21 +13,13 @@ using namespace std::chrono_literals;
 constexpr std::uint64_t pictures_between_keyframes = 600;
 constexpr Duration between_idle_notices = 1s;
 
-std::size_t size_on_the_way(const rtc::RtpPacket& packet) {
-  constexpr std::size_t header_size = 12;
-  return packet.payload.size() + header_size;
-}
-
 }  // namespace
 
-HostVideo::HostVideo(std::shared_ptr<media::FrameSlot> screen, VideoSize size, bool relay_only)
-    : screen_(std::move(screen)), quality_(start_, size, relay_only) {
-  start_encoder();
-}
+HostVideo::HostVideo(std::shared_ptr<media::FrameSlot> screen, VideoSize most, bool relay_only)
+    : screen_(std::move(screen)), most_(most), relay_only_(relay_only) {}
 
 void HostVideo::set_track(std::shared_ptr<VideoTrack> track, std::shared_ptr<const wire::SessionConsent> consent) {
-  track_ = std::move(track);
-  consent_ = std::move(consent);
+  sender_.emplace(std::move(track), std::move(consent));
   news_.notify();
 }
 
@@ -36,20 +28,26 @@ void HostVideo::set_control(std::shared_ptr<ControlLink> control) {
   news_.notify();
 }
 
+void HostVideo::set_screen(std::shared_ptr<media::FrameSlot> screen) {
+  screen_ = std::move(screen);
+  seen_frame_ = 0;
+  news_.notify();
+}
+
+void HostVideo::set_mirror(std::shared_ptr<media::SessionMirror> mirror) {
+  mirror_ = std::move(mirror);
+  mirror_waits_ = needs_keyframe_ = true;
+  news_.notify();
+}
+
 void HostVideo::on_keyframe_request() {
-  pacer_.on_keyframe_request(SteadyClock::now());
+  if (sender_) sender_->on_keyframe_request();
   needs_keyframe_ = true;
   news_.notify();
 }
 
-/// A large picture may be on its way right now, so what the report says of the path holds at once.
 void HostVideo::on_report(const wire::VideoReport& report) {
-  const Instant now = SteadyClock::now();
-  controller_.on_report(now, report);
-  const bool is_path_free = controller_.has_report() && controller_.queue_delay() < 60ms;
-  pacer_.set_limit(controller_.estimate());
-  pacer_.set_gradual_growth(is_path_free);
-  if (is_path_free) pacer_.on_delivery(now, controller_.delivered_rate());
+  if (sender_) sender_->on_report(report);
 }
 
 void HostVideo::set_mode(VideoMode mode) {
@@ -60,7 +58,7 @@ void HostVideo::set_mode(VideoMode mode) {
 async::Awaitable<> HostVideo::run() {
   std::optional<Picture> first;
   while (!first) first = co_await next_picture();
-  while (!track_) co_await async::take(news_);
+  while (!sender_) co_await async::take(news_);
   co_await send_first(*first);
 
   while (true) {
@@ -79,11 +77,18 @@ async::Awaitable<std::optional<HostVideo::Picture>> HostVideo::next_picture() {
   Instant patience_ends = control_ ? last_sign_of_life_ + between_idle_notices : Instant::max();
   const bool is_wanted_again = last_frame_ && (needs_keyframe_ || encoder_wants_more_);
   if (is_wanted_again) patience_ends = needs_keyframe_ ? Instant::min() : SteadyClock::now() + 2ms;
-  auto ready = co_await async::race(screen_->newer_than(seen_frame_), async::at(patience_ends), news_);
+  // Others may take their places meanwhile.
+  const auto screen = screen_;
+  const auto mirror = mirror_;
+  auto ready =
+      co_await async::race(screen->newer_than(seen_frame_), async::at(patience_ends), news_, mirror->keyframe_wanted());
+  if (ready.index() == 3) needs_keyframe_ = true;
   if (auto* const captured = std::get_if<0>(&ready)) {
+    if (screen != screen_) co_return std::nullopt;
     if (!*captured) throw EngineError(media::capture_error_text(captured->error()));
     seen_frame_ = (*captured)->sequence;
     last_frame_ = std::move((*captured)->frame);
+    fit_size_to(*last_frame_);
   } else if (!is_wanted_again) {
     co_return std::nullopt;
   }
@@ -92,10 +97,11 @@ async::Awaitable<std::optional<HostVideo::Picture>> HostVideo::next_picture() {
 
 /// Nothing comes back for a frame that shows nothing new, or whose unit comes later.
 async::Awaitable<std::optional<HostVideo::Picture>> HostVideo::encode(media::SharedFrame frame) {
-  const Duration time = SteadyClock::now() - start_;
+  const Instant now = SteadyClock::now();
   media::EncodeRequest request{
       .frame = std::move(frame),
-      .timestamp_us = static_cast<std::uint64_t>(std::chrono::duration_cast<std::chrono::microseconds>(time).count()),
+      .timestamp_us =
+          static_cast<std::uint64_t>(std::chrono::duration_cast<std::chrono::microseconds>(now - start_).count()),
       .keyframe = std::exchange(needs_keyframe_, false) || pictures_ % pictures_between_keyframes == 0,
       .bit_rate = std::exchange(new_bit_rate_, std::nullopt)};
   auto ready = co_await async::race(encoder_->encode(std::move(request)), async::after(5s));
@@ -110,20 +116,13 @@ async::Awaitable<std::optional<HostVideo::Picture>> HostVideo::encode(media::Sha
   needs_keyframe_ = needs_keyframe_ || result->keyframe_pending;
   if (!result->unit) co_return std::nullopt;
   ++pictures_;
-  co_return Picture{std::move(*result->unit), time};
+  co_return Picture{std::move(*result->unit), now};
 }
 
-/// The first picture leaves in small bursts, since nothing is known of the path yet. When the viewer does not come to
-/// its control channel soon, the picture may have been lost.
+/// When the viewer does not come to its control channel soon, the picture may have been lost.
 async::Awaitable<> HostVideo::send_first(const Picture& picture) {
-  constexpr std::size_t burst = 8;
   for (int times = 0; times < 2 && (times == 0 || !control_); ++times) {
-    std::size_t count = 0;
-    for (rtc::RtpPacket& packet : packetize(picture)) {
-      co_await write(std::move(packet));
-      if (++count % burst == 0) co_await async::sleep_for(2ms);
-    }
-    pacer_.on_keyframe_sent(SteadyClock::now());
+    co_await sender_->send_early(picture.unit.annexb, picture.captured_at);
     const Instant patience_ends = SteadyClock::now() + 1500ms;
     while (!control_ && SteadyClock::now() < patience_ends) {
       co_await async::race(news_, async::at(patience_ends));
@@ -133,31 +132,11 @@ async::Awaitable<> HostVideo::send_first(const Picture& picture) {
 }
 
 async::Awaitable<> HostVideo::send(const Picture& picture) {
-  std::vector<rtc::RtpPacket> packets = packetize(picture);
-  std::size_t total = 0;
-  for (const rtc::RtpPacket& packet : packets) total += size_on_the_way(packet);
-  pacer_.on_feedback(SteadyClock::now(), total);
-  for (rtc::RtpPacket& packet : packets) {
-    while (const auto wait = pacer_.delay_for_send(SteadyClock::now(), size_on_the_way(packet))) {
-      co_await async::sleep_for(*wait);
-    }
-    co_await write(std::move(packet));
-  }
+  const auto& [unit, captured_at] = picture;
+  co_await sender_->send(unit.annexb, captured_at, unit.keyframe);
   last_sign_of_life_ = SteadyClock::now();
-  if (picture.unit.keyframe) pacer_.on_keyframe_sent(last_sign_of_life_);
-}
-
-/// The track's clock shows when a picture was taken, however long the pause before it was.
-std::vector<rtc::RtpPacket> HostVideo::packetize(const Picture& picture) {
-  constexpr Duration least = 1us;
-  track_->advance(picture.time - std::exchange(track_time_, picture.time + least));
-  return track_->packetize(*consent_, picture.unit.annexb, least);
-}
-
-async::Awaitable<> HostVideo::write(rtc::RtpPacket packet) {
-  const std::size_t size = size_on_the_way(packet);
-  const std::uint16_t sequence = co_await track_->write(*consent_, std::move(packet));
-  controller_.on_packet_sent(SteadyClock::now(), sequence, size);
+  mirror_waits_ = mirror_waits_ && !unit.keyframe;
+  if (!mirror_waits_) mirror_->mirror_encoded_frame(unit.annexb, captured_at);
 }
 
 async::Awaitable<> HostVideo::send_idle_notice() {
@@ -168,24 +147,48 @@ async::Awaitable<> HostVideo::send_idle_notice() {
   last_sign_of_life_ = SteadyClock::now();
 }
 
+/// The screen may have another size than before, or be another one.
+void HostVideo::fit_size_to(const media::BgraFrame& frame) {
+  const VideoSize native = size_within({frame.width, frame.height}, most_);
+  if (std::exchange(native_, native) == native) return;
+  if (quality_ && sender_) {
+    quality_->change_screen(native, sender_->rate(), sender_->path().round_trip());
+  } else {
+    quality_.emplace(start_, native, relay_only_);
+  }
+  start_encoder();
+}
+
 /// Chooses size and bit rate anew.
 void HostVideo::follow_path() {
-  const Instant now = SteadyClock::now();
-  controller_.on_silence(now);
-  pacer_.set_limit(controller_.estimate());
-  if (!quality_.step(now, mode_, pacer_.rate(), controller_.round_trip())) return;
-  if (quality_.size() != encoder_size_ || encoder_label_ == "OpenH264") {
+  sender_->on_silence();
+  if (!quality_->step(SteadyClock::now(), mode_, sender_->rate(), sender_->path().round_trip())) return;
+  if (quality_->size() != encoder_size_ || encoder_label_ == "OpenH264") {
     start_encoder();
   } else {
-    new_bit_rate_ = quality_.bit_rate();
+    new_bit_rate_ = quality_->bit_rate();
   }
 }
 
 void HostVideo::start_encoder() {
-  encoder_size_ = quality_.size();
-  encoder_ = media::start_screen_encoder(encoder_size_.width, encoder_size_.height, quality_.bit_rate(), false);
+  encoder_size_ = quality_->size();
+  encoder_ = media::start_screen_encoder(encoder_size_.width, encoder_size_.height, quality_->bit_rate(), false);
   new_bit_rate_.reset();
   needs_keyframe_ = true;
+}
+
+HostVideo::Figures HostVideo::figures() const {
+  Figures figures{.pictures = pictures_, .size = encoder_size_, .encoder = encoder_label_};
+  if (quality_) figures.bit_rate = quality_->bit_rate();
+  if (!sender_) return figures;
+  const VideoRateController& path = sender_->path();
+  figures.bytes = sender_->bytes_sent();
+  figures.pacing_rate = sender_->rate();
+  figures.delivered_rate = path.delivered_rate();
+  figures.round_trip = path.round_trip();
+  figures.queue_delay = path.queue_delay();
+  figures.bytes_in_flight = path.bytes_in_flight();
+  return figures;
 }
 
 }  // namespace zelto::peer

@@ -87,7 +87,29 @@ async::Awaitable<> show_a_screen() {
   EXPECT_EQ(as_text(co_await session.viewer_control->receive()), "zelto-video-idle-v1");
   EXPECT_TRUE(wire::parse_video_report_record(co_await session.host_control->receive()));
 
+  const auto other_display = std::make_shared<media::FrameSlot>();
+  host->set_screen(other_display);
   screen->publish_capture_error({media::CaptureError::Kind::stopped});
+  constexpr VideoSize sizes[] = {{400, 300}, {300, 360}};
+  for (const VideoSize turned : sizes) {
+    const media::SharedFrame shown = test_pictures::text(turned.width, turned.height, 0);
+    other_display->publish_captured_frame(*shown);
+    const ReceivedPicture picture = co_await viewer.next_picture();
+    EXPECT_EQ(VideoSize(picture.frame.width, picture.frame.height), turned);
+    EXPECT_GT(test_pictures::psnr(picture.frame, *shown), 25);
+  }
+
+  media::SessionMirrors mirrors;
+  const auto mirror = mirrors.new_session_mirror();
+  host->set_mirror(mirror);
+  for (int joining = 0; joining < 2; ++joining) {
+    auto colleague = mirrors.subscribe_session_mirror();
+    const auto news = co_await async::take(*colleague);
+    const auto* const picture = std::get_if<media::SharedMirrorFrame>(&news);
+    EXPECT_TRUE(picture != nullptr && (*picture)->is_keyframe) << "though the screen stands still";
+  }
+
+  other_display->publish_capture_error({media::CaptureError::Kind::stopped});
   co_await session.pair.close();
 }
 
@@ -148,6 +170,25 @@ async::Awaitable<> lose_a_packet() {
 
 TEST(LiveVideo, goes_on_with_a_key_frame_after_a_loss) {
   run(lose_a_packet());
+}
+
+async::Awaitable<> give_up_waiting() {
+  auto [sender, receiver] = async::make_queue<rtc::RtpPacket>(10'000);
+  HandmadeTrack track(std::move(sender));
+  ViewerVideo viewer(rtc::RemoteTrack{.packets = std::move(receiver)});
+  constexpr std::size_t count = 30;
+  for (std::size_t i = 0; i < count; ++i) track.send_picture(i == 0);
+  media::H264Decoder decoder = *media::open_h264_decoder({size.width, size.height});
+  for (std::size_t i = 0; i < count; ++i) {
+    std::optional<ReceivedPicture> picture;
+    while (!picture) picture = co_await async::within(200us, viewer.next_picture());
+    const auto expected = decoder.decode_h264_access_unit(picture->unit.annexb, i);
+    EXPECT_TRUE(picture->frame.pixels == (*expected)->pixels) << i;
+  }
+}
+
+TEST(LiveVideo, loses_nothing_when_somebody_waits_no_longer) {
+  run(give_up_waiting());
 }
 
 }  // namespace

@@ -39,6 +39,16 @@ std::uint32_t first_bit_rate(VideoSize size, bool relay_only) {
 
 }  // namespace
 
+VideoSize size_within(VideoSize display, VideoSize most) {
+  const double factor = std::min({static_cast<double>(most.width) / static_cast<double>(display.width),
+                                  static_cast<double>(most.height) / static_cast<double>(display.height), 1.0});
+  const auto side = [&](std::uint64_t length) {
+    constexpr double rounding_error = 1e-6;
+    return even_side(std::floor(factor * static_cast<double>(length) + rounding_error));
+  };
+  return {side(display.width), side(display.height)};
+}
+
 std::uint32_t bitrate_ladder_step(double rate, std::uint32_t most) {
   constexpr std::uint32_t least = 300'000;
   constexpr std::array steps = {180'000u,   260'000u,   380'000u,   550'000u,   800'000u,    1'200'000u,  1'800'000u,
@@ -65,16 +75,9 @@ bool VideoQuality::step(Instant now, VideoMode mode, double path_rate, Duration 
   if (!has_new_mode && now - last_step_ < 4s) return false;
   last_step_ = now;
 
-  VideoSize size = native_;
-  if (mode == VideoMode::quality) {
-    path_rate *= 1.35;
-  } else if (mode == VideoMode::speed) {
-    const VideoSize reduced = reduced_to(native_, middle);
-    size = choose_encode_size(reduced, std::min(size_, reduced), path_rate, round_trip);
-    path_rate *= 0.75;
-  } else {
-    size = choose_encode_size(native_, size_, path_rate, round_trip);
-  }
+  const VideoSize size = choose_size(size_, path_rate, round_trip);
+  if (mode == VideoMode::quality) path_rate *= 1.35;
+  if (mode == VideoMode::speed) path_rate *= 0.75;
 
   // Less at once, more in small steps: each change costs a key frame.
   std::uint32_t bit_rate = bitrate_ladder_step(path_rate * 8 * 0.6, most_for(size));
@@ -85,6 +88,19 @@ bool VideoQuality::step(Instant now, VideoMode mode, double path_rate, Duration 
   size_ = size;
   bit_rate_ = bit_rate;
   return has_changed;
+}
+
+void VideoQuality::change_screen(VideoSize native, double path_rate, Duration round_trip) {
+  native_ = native;
+  size_ = choose_size(native, path_rate, round_trip);
+  bit_rate_ = std::min(bit_rate_, most_for(size_));
+}
+
+VideoSize VideoQuality::choose_size(VideoSize current, double path_rate, Duration round_trip) const {
+  if (mode_ == VideoMode::quality) return native_;
+  if (mode_ == VideoMode::automatic) return choose_encode_size(native_, current, path_rate, round_trip);
+  const VideoSize reduced = reduced_to(native_, middle);
+  return choose_encode_size(reduced, std::min(current, reduced), path_rate, round_trip);
 }
 
 }  // namespace zelto::peer

@@ -12,6 +12,9 @@ struct VideoSize {
   auto operator<=>(const VideoSize&) const = default;
 };
 
+/// The size for pictures of a display when both sides can do with `most`: the same shape, as large as that allows.
+VideoSize size_within(VideoSize display, VideoSize most);
+
 /// What the viewer wants of the video.
 enum class VideoMode : std::uint8_t { automatic, speed, quality };
 
@@ -34,7 +37,12 @@ public:
   /// the bit rate is another one now.
   bool step(Instant now, VideoMode mode, double path_rate, Duration round_trip);
 
+  /// Goes on with a screen of another size.
+  void change_screen(VideoSize native, double path_rate, Duration round_trip);
+
 private:
+  VideoSize choose_size(VideoSize current, double path_rate, Duration round_trip) const;
+
   VideoSize native_;
   VideoSize size_;
   std::uint32_t bit_rate_;

@@ -85,12 +85,18 @@ void VideoTrack::require_consent(const wire::SessionConsent& consent) const {
   }
 }
 
-/// Whether the connection still stands between the two certificates that were shown when the peer proved itself.
-bool VideoTrack::leads_to(const wire::SessionConsent::Fingerprints& expected) const {
-  const auto local = connection_->local_description();
-  const auto chain = connection_->peer_certificate_chain();
-  return local && !local->sections.empty() && !chain.empty() && sha256(chain.front()) == expected.peer &&
-         local->sections.front().transport.fingerprints == std::vector{expected.own};
+/// Whether the connection stands between the two certificates that were shown when the peer proved itself. A connection
+/// keeps its certificates for life.
+bool VideoTrack::leads_to(const wire::SessionConsent::Fingerprints& expected) {
+  if (!certificates_) {
+    const auto local = connection_->local_description();
+    const auto chain = connection_->peer_certificate_chain();
+    if (!local || local->sections.empty() || chain.empty()) return false;
+    const auto& own = local->sections.front().transport.fingerprints;
+    if (own.size() != 1) return false;
+    certificates_ = {own.front(), sha256(chain.front())};
+  }
+  return certificates_->own == expected.own && certificates_->peer == expected.peer;
 }
 
 }  // namespace zelto::peer

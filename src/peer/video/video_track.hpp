@@ -2,6 +2,7 @@
 
 #include <cstdint>
 #include <memory>
+#include <optional>
 #include <string>
 #include <vector>
 
@@ -53,11 +54,12 @@ public:
 
 private:
   void require_consent(const wire::SessionConsent& consent) const;
-  bool leads_to(const wire::SessionConsent::Fingerprints& expected) const;
+  bool leads_to(const wire::SessionConsent::Fingerprints& expected);
 
   std::shared_ptr<rtc::PeerConnection> connection_;
   rtc::TrackSender sender_;
   rtc::H264Payloader payloader_;
+  std::optional<wire::SessionConsent::Fingerprints> certificates_;  // those of the connection, once both are known
 };
 
 }  // namespace zelto::peer

@@ -31,38 +31,45 @@ ViewerVideo::ViewerVideo(rtc::RemoteTrack track)
     : receiver_(SteadyClock::now(), std::move(track)), decoder_(open_decoder()) {}
 
 async::Awaitable<ReceivedPicture> ViewerVideo::next_picture() {
+  const async::Executor executor = co_await boost::asio::this_coro::executor;
+  while (true) {
+    if (!decoding_) {
+      // Decoding takes longer than anybody at the keyboard should wait, so it happens beside the session's thread.
+      decoding_ = async::spawn(executor, async::blocking([unit = co_await next_unit(), decoder = decoder_]() mutable {
+                                 auto picture = decoder->decode_h264_access_unit(unit.annexb, unit.timestamp_us());
+                                 return Decoded{std::move(unit), std::move(picture)};
+                               }));
+    }
+    if (auto picture = co_await take_decoded()) co_return std::move(*picture);
+  }
+}
+
+async::Awaitable<VideoUnit> ViewerVideo::next_unit() {
   while (true) {
     if (control_) {
       co_await send_report();
       if (needs_key_frame()) co_await send_keyframe_request();
     }
-    auto ready = co_await async::race(receiver_, control_came_, async::at(next_duty()));
+    auto ready = co_await async::race(receiver_, control_came_, Duty(*this));
     auto* const unit = std::get_if<0>(&ready);
     if (unit == nullptr) continue;
-    require(unit->has_value(), "Remote video transport closed");
-    if (auto frame = co_await decode(**unit)) co_return ReceivedPicture{std::move(**unit), std::move(*frame)};
+    co_return require(std::move(*unit), "Remote video transport closed");
   }
 }
 
-/// Decoding takes longer than anybody at the keyboard should wait, so it happens beside the session's thread.
-async::Awaitable<std::optional<media::BgraFrame>> ViewerVideo::decode(VideoUnit& unit) {
-  struct Work {
-    SecretBytes annexb;
-    media::DecodeResult result;
-  };
-  const auto work = std::make_shared<Work>(std::move(unit.annexb));
-  co_await async::blocking([work, decoder = decoder_, time = unit.timestamp_us()] {
-    work->result = decoder->decode_h264_access_unit(work->annexb, time);
-  });
-  unit.annexb = std::move(work->annexb);
-  if (!work->result) {
-    if (work->result.error() == media::DecoderError::dimensions_exceed_limit) {
-      throw EngineError(std::string(media::decoder_error_text(work->result.error())));
+async::Awaitable<std::optional<ReceivedPicture>> ViewerVideo::take_decoded() {
+  auto outcome = co_await decoding_.join();
+  decoding_ = {};
+  auto [unit, picture] = std::move(outcome).value();
+  if (!picture) {
+    if (picture.error() == media::DecoderError::dimensions_exceed_limit) {
+      throw EngineError(std::string(media::decoder_error_text(picture.error())));
     }
     decoder_ = open_decoder();
   }
-  needs_key_frame_ = !work->result || !*work->result;
-  co_return needs_key_frame_ ? std::nullopt : std::move(*work->result);
+  needs_key_frame_ = !picture || !*picture;
+  if (needs_key_frame_) co_return std::nullopt;
+  co_return ReceivedPicture{std::move(unit), std::move(**picture)};
 }
 
 async::Awaitable<> ViewerVideo::send_report() {

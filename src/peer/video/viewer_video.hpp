@@ -2,8 +2,10 @@
 
 #include <memory>
 #include <optional>
+#include <variant>
 
 #include "async/notifier.hpp"
+#include "async/task.hpp"
 #include "media/decoder.hpp"
 #include "peer/control/control_link.hpp"
 #include "peer/video/video_receiver.hpp"
@@ -32,18 +34,38 @@ public:
     control_came_.notify();
   }
 
-  /// Waits for the next picture. Throws an `EngineError` when there will be none.
+  /// Waits for the next picture. Throws an `EngineError` when there will be none. Whoever gives up waiting misses
+  /// nothing: the next call goes on from there.
   async::Awaitable<ReceivedPicture> next_picture();
 
 private:
   bool needs_key_frame() const { return needs_key_frame_ || receiver_.needs_key_frame(); }
-  async::Awaitable<std::optional<media::BgraFrame>> decode(VideoUnit& unit);
+  struct Decoded {
+    VideoUnit unit;
+    media::DecodeResult picture;
+  };
+  /// Ready when something is to be sent even if no picture gets complete. Each packet may change when that is.
+  class Duty {
+  public:
+    using value_type = std::monostate;
+    explicit Duty(const ViewerVideo& video) : video_(video) {}
+    std::optional<std::monostate> try_take() const { return async::at(*deadline()).try_take(); }
+    async::WatchList* watchers() const { return nullptr; }
+    std::optional<Instant> deadline() const { return video_.next_duty(); }
+
+  private:
+    const ViewerVideo& video_;
+  };
+
+  async::Awaitable<VideoUnit> next_unit();
+  async::Awaitable<std::optional<ReceivedPicture>> take_decoded();
   async::Awaitable<> send_report();
   async::Awaitable<> send_keyframe_request();
   Instant next_duty() const;
 
   VideoReceiver receiver_;
   std::shared_ptr<media::H264Decoder> decoder_;
+  async::Task<Decoded> decoding_;  // no other may use the decoder meanwhile
   std::shared_ptr<ControlLink> control_;
   WantedReports wanted_reports_ = WantedReports::none;
   async::Notifier control_came_;
