@@ -24,7 +24,8 @@ public:
   virtual std::unique_ptr<InputSink> open_input() = 0;
 };
 
-/// The seat of this computer.
+/// The seat of this computer: the same one for everybody in the process, since what is done to its keyboard must be
+/// undone in one place.
 std::shared_ptr<Seat> this_seat();
 
 }  // namespace zelto::platform

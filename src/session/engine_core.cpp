@@ -6,18 +6,20 @@
 
 namespace zelto::session {
 
-EngineCore new_engine_core(std::string_view data_dir) {
+EngineCore new_engine_core(std::string_view data_dir, std::shared_ptr<platform::Seat> seat) {
   std::filesystem::path folder(data_dir);
   require(folder.is_absolute(), "The app data folder must be an absolute path");
   std::error_code failure;
   std::filesystem::create_directories(folder, failure);
   require(!failure, "The app data folder is unavailable");
-  return {std::move(folder),
-          account::new_account_state(),
-          std::make_shared<async::Locked<EngineSharedState>>(),
-          std::make_shared<account::IdentityCell>(),
-          std::make_shared<MediaOwnerRegistry>(),
-          nullptr};
+  return {.data_dir = std::move(folder),
+          .account = account::new_account_state(),
+          .shared = std::make_shared<async::Locked<EngineSharedState>>(),
+          .device_identity = std::make_shared<account::IdentityCell>(),
+          .media_owners = std::make_shared<MediaOwnerRegistry>(),
+          .peers = nullptr,
+          .seat = std::move(seat),
+          .mirrors = std::make_shared<media::SessionMirrors>()};
 }
 
 async::Awaitable<bool> engine_is_offline(const EngineCore& core) {

@@ -7,6 +7,8 @@
 #include "account/account_state.hpp"
 #include "account/identity_cell.hpp"
 #include "async/mutex.hpp"
+#include "media/session_mirror.hpp"
+#include "platform/seat.hpp"
 #include "session/engine_shared_state.hpp"
 #include "session/media_owners.hpp"
 
@@ -22,10 +24,12 @@ struct EngineCore {
   std::shared_ptr<account::IdentityCell> device_identity;
   std::shared_ptr<MediaOwnerRegistry> media_owners;
   std::shared_ptr<PeerLauncher> peers;  // put in by the engine
+  std::shared_ptr<platform::Seat> seat;
+  std::shared_ptr<media::SessionMirrors> mirrors;
 };
 
 /// Creates the data folder when it is missing, and reads nothing from it.
-EngineCore new_engine_core(std::string_view data_dir);
+EngineCore new_engine_core(std::string_view data_dir, std::shared_ptr<platform::Seat> seat = platform::this_seat());
 
 /// False from the moment the computer begins to register.
 async::Awaitable<bool> engine_is_offline(const EngineCore& core);

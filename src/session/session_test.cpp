@@ -2,6 +2,7 @@
 
 #include "base/error.hpp"
 #include "session/chat_message.hpp"
+#include "session/engine_core.hpp"
 #include "session/file_transfer_status.hpp"
 #include "session/peer_features.hpp"
 #include "session/prewarm.hpp"
@@ -18,6 +19,13 @@ std::string failure_of(Step step) {
   } catch (const EngineError& failure) {
     return failure.what();
   }
+}
+
+TEST(EngineCore, shares_the_seat_with_the_other_engines_of_the_process) {
+  const EngineCore first = new_engine_core(testing::TempDir());
+  const EngineCore second = new_engine_core(testing::TempDir());
+  EXPECT_EQ(first.seat, second.seat);
+  EXPECT_NE(first.mirrors, second.mirrors);
 }
 
 TEST(SessionRegistry, finds_a_session_by_each_of_its_ids) {

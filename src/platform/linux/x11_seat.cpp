@@ -50,9 +50,16 @@ std::shared_ptr<Seat> x11_seat(const std::string& display) {
 }
 
 std::shared_ptr<Seat> this_seat() {
-  const char* const variable = std::getenv("DISPLAY");
-  std::string display = variable != nullptr ? variable : "";
-  return x11_seat(display, ActiveDisplay(display));
+  static std::mutex mutex;
+  static std::weak_ptr<Seat> present;
+  const std::lock_guard lock(mutex);
+  auto seat = present.lock();
+  if (!seat) {
+    const char* const variable = std::getenv("DISPLAY");
+    std::string display = variable != nullptr ? variable : "";
+    present = seat = x11_seat(display, ActiveDisplay(display));
+  }
+  return seat;
 }
 
 }  // namespace zelto::platform
