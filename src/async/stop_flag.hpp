@@ -3,6 +3,7 @@
 #include <atomic>
 #include <memory>
 #include <optional>
+#include <utility>
 #include <variant>
 
 #include "async/parker.hpp"
@@ -38,6 +39,28 @@ private:
     WatchList watchers;
   };
   std::shared_ptr<State> state_ = std::make_shared<State>();
+};
+
+/// The owner of what a stop flag ends: the flag is raised when the owner goes, however that happens.
+class StopOwner {
+public:
+  StopOwner() = default;
+  StopOwner(StopOwner&& other) noexcept : flag_(std::exchange(other.flag_, std::nullopt)) {}
+  StopOwner& operator=(StopOwner&& other) noexcept {
+    if (this != &other) {
+      if (flag_) flag_->raise();
+      flag_ = std::exchange(other.flag_, std::nullopt);
+    }
+    return *this;
+  }
+  ~StopOwner() {
+    if (flag_) flag_->raise();
+  }
+
+  const StopFlag& flag() const { return *flag_; }
+
+private:
+  std::optional<StopFlag> flag_{std::in_place};
 };
 
 }  // namespace zelto::async

@@ -34,7 +34,9 @@ class Session {
 public:
   static constexpr auto longest_time = std::chrono::hours(8);
 
-  Session(SessionFacts facts, SessionPermit permit) : facts(std::move(facts)), permit_(std::move(permit)) {}
+  /// `ended` may be a flag that others hold already, who could end the session before it was accepted.
+  Session(SessionFacts facts, SessionPermit permit, async::StopFlag ended = {})
+      : facts(std::move(facts)), permit_(std::move(permit)), ended_(std::move(ended)) {}
 
   const SessionFacts facts;
 

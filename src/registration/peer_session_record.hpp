@@ -1,0 +1,60 @@
+#pragma once
+
+#include <cstdint>
+#include <memory>
+#include <optional>
+#include <vector>
+
+#include "async/stop_flag.hpp"
+#include "session/peer_launcher.hpp"
+#include "wire/device_ticket.hpp"
+
+namespace zelto::registration {
+
+/// One connection of a session, as the registration reaches it.
+struct PeerLink {
+  Uuid session_id;  // by which the service knows the connection
+  session::ConnectionFlags flags;
+  async::QueueSender<wire::Signal> signals;  // there once the connection is launched
+  std::uint64_t lease_expires_at = 0;        // until when its relays serve, in seconds since 1970; 0 without any
+};
+
+enum class Consent { asking, accepted, declined };
+
+/// What the registration knows of one session, from the request to the end. The session ends with it.
+struct PeerSessionRecord {
+  Uuid peer_id;  // lasts, while each new connection changes `link.session_id`
+  std::uint32_t peer_connection_id = 0;
+  bool is_host = false;
+  bool is_colleague = false;    // one side only watches beside the technician
+  bool switched_sides = false;  // the other side must be the one that was known before
+  bool switched = false;        // what the application is told of that
+
+  Consent consent = Consent::asking;
+  std::optional<BootInstant> consent_at;
+  session::Decision grants;  // with the display to share
+
+  PublicKey verified_peer{};
+  std::optional<wire::DeviceTicket> peer_ticket;
+  std::optional<Digest> binding;  // from the acceptance to the launch of the connection
+
+  BootInstant started_at;
+  BootInstant linked_at;  // from here the connection's renewal is counted
+  std::optional<BootInstant> renewal_attempted_at;
+  std::uint8_t renewal_attempts = 0;
+
+  PeerLink link;
+  std::optional<PeerLink> previous_link;             // goes on until the new connection has taken over
+  std::optional<session::ConnectionFlags> handover;  // of the connection from which the next one takes over
+  std::vector<wire::Signal> pending_signals;         // for a connection that is not launched yet
+  bool stop_requested = false;                       // by this side
+  async::StopOwner stop;                             // ends the session
+  std::shared_ptr<session::Session> session;         // once it is accepted
+
+  const Uuid& session_id() const { return link.session_id; }
+  bool is_called(const Uuid& id) const { return link.session_id == id || peer_id == id; }
+  bool is_launched() const { return static_cast<bool>(link.signals); }
+  bool is_stopped() const { return stop.flag().is_raised(); }
+};
+
+}  // namespace zelto::registration

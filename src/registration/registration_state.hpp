@@ -1,0 +1,68 @@
+#pragma once
+
+#include <deque>
+#include <functional>
+#include <optional>
+#include <vector>
+
+#include "account/account_authorization.hpp"
+#include "registration/errands.hpp"
+#include "registration/recent_ids.hpp"
+#include "registration/registration.hpp"
+#include "registration/service_connection.hpp"
+#include "registration/session_line.hpp"
+#include "registration/verified_device.hpp"
+#include "session/moment.hpp"
+#include "session/status_update.hpp"
+
+namespace zelto::registration {
+
+/// Everything that one connection to the service keeps while it is registered. Only the main loop and the handlers that
+/// it calls touch it, one after the other.
+struct RegistrationState {
+  const Registration& registration;
+  SessionLine& line;
+  ServiceConnection connection;
+  VerifiedDevice device;
+  std::optional<account::AccountAuthorization> authorization;  // of the signed-in person, in attended mode
+  async::QueueReceiver<session::RegistrationCommand>& commands;
+  Errands errands;
+
+  // The registration itself.
+  std::optional<BootInstant> ready_at;
+  std::uint64_t authorization_expires_at = 0;         // seconds since 1970
+  std::optional<BootInstant> authorization_deadline;  // by which a sent renewal has to be confirmed
+  BootInstant authorization_renewed_at;
+  BootInstant renewal_attempted_at;
+  BootInstant pinged_at;
+
+  // What the service can do, as it says itself.
+  bool service_early_ice = false;
+  bool service_prewarm = false;
+  bool service_renew_again = false;
+
+  // Sessions. The main one and those that this computer asked for belong to the line.
+  struct Resumption {
+    Uuid session;
+    BootInstant asked_at;
+  };
+  std::vector<Resumption> resumed_sessions;           // that the service has not taken up again yet
+  std::vector<PeerSessionRecord> colleague_sessions;  // of those who watch the main session
+  RecentIds recent_session_ids;
+  std::deque<wire::ServerMessage> held_messages;  // to be handled before the next one of the service
+
+  session::Moment now() const {
+    const async::Clock& clock = registration.core.account->clock;
+    return {BootInstant(clock.now().time_since_epoch()), clock.unix_now()};
+  }
+
+  /// Throws a `SessionError` when the message could not leave, which ends the run.
+  async::Awaitable<> send(wire::ClientMessage message) { return send_service_message(connection, std::move(message)); }
+
+  /// Changes what the application sees, unless this registration is no longer the present one.
+  async::Awaitable<bool> update(std::function<void(session::EngineSharedState&)> change) const {
+    return session::update_engine_status(registration.core, registration.generation, std::move(change));
+  }
+};
+
+}  // namespace zelto::registration
