@@ -151,7 +151,6 @@ async::Awaitable<> probe(std::vector<std::string> arguments) {
   const auto endpoint = connection_service_endpoints(backend::built_in_service_config()).front();
   const Instant begin = SteadyClock::now();
   auto connection = co_await connect_service_with_timeout(endpoint);
-  if (!connection) throw std::move(connection.error());
   const std::chrono::duration<double, std::milli> time = SteadyClock::now() - begin;
   tell("connected to {} in {:.0f} ms", endpoint.text(), time.count());
 
@@ -159,16 +158,16 @@ async::Awaitable<> probe(std::vector<std::string> arguments) {
   std::optional<Player> player;
   if (!arguments.empty()) {
     device = LocalDevice{.name = arguments[0], .ticket = co_await fetch_ticket(arguments[0])};
-    co_await log_in_device(*connection, device->ticket, [&](const wire::DeviceLoginChallenge& challenge) {
+    co_await log_in_device(connection, device->ticket, [&](const wire::DeviceLoginChallenge& challenge) {
       return sign_enrolled_device_login_preimage(challenge, device->key);
     });
     tell("registered as {}", device->ticket.identity.connection_id);
     const auto wanted = arguments.size() > 1 ? std::optional<std::uint32_t>(std::stoul(arguments[1])) : std::nullopt;
-    player.emplace(*connection, *device, wanted);
+    player.emplace(connection, *device, wanted);
     co_await player->begin();
   }
-  co_await stay(*connection, player);
-  co_await std::move(*connection).say_goodbye().join();
+  co_await stay(connection, player);
+  co_await std::move(connection).say_goodbye().join();
   tell("good bye");
 }
 

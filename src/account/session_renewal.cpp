@@ -74,7 +74,7 @@ async::Awaitable<backend::Tokens> exchange_refresh_token(std::shared_ptr<Account
 
 async::Awaitable<> keep_session_fresh(std::shared_ptr<Account> account, std::uint64_t generation) {
   const auto sign_of_life = std::make_shared<const int>();
-  std::optional<Instant> first_failure;
+  std::optional<BootInstant> first_failure;
   while (true) {
     co_await take(account->clock.after(1s));
     {
@@ -89,7 +89,7 @@ async::Awaitable<> keep_session_fresh(std::shared_ptr<Account> account, std::uin
       first_failure.reset();
       continue;
     }
-    const Instant now = account->clock.now();
+    const BootInstant now = account->clock.now();
     if (!first_failure) first_failure = now;
     if (is_lasting(*failure) || now - *first_failure >= 60s) {
       co_await fail_sign_in_attempt(account, generation, *failure);

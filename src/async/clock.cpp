@@ -8,7 +8,7 @@ namespace zelto::async {
 struct Clock::State {
   mutable std::mutex mutex;
   Duration skipped{};
-  std::multiset<Instant> alarms;
+  std::multiset<BootInstant> alarms;
   WatchList watchers;
 
   Duration ahead() const {
@@ -19,8 +19,8 @@ struct Clock::State {
 
 Clock::Clock() : state_(std::make_shared<State>()) {}
 
-Instant Clock::now() const {
-  return SteadyClock::now() + state_->ahead();
+BootInstant Clock::now() const {
+  return BootClock::now() + state_->ahead();
 }
 
 std::uint64_t Clock::unix_now() const {
@@ -41,7 +41,7 @@ void Clock::skip(Duration duration) const {
 }
 
 std::optional<Duration> Clock::skip_to_next_alarm() const {
-  std::optional<Instant> next;
+  std::optional<BootInstant> next;
   {
     const std::lock_guard lock(state_->mutex);
     if (!state_->alarms.empty()) next = *state_->alarms.begin();
@@ -52,7 +52,7 @@ std::optional<Duration> Clock::skip_to_next_alarm() const {
   return distance;
 }
 
-Clock::Alarm::Alarm(std::shared_ptr<State> state, Instant when) : state_(std::move(state)), when_(when) {
+Clock::Alarm::Alarm(std::shared_ptr<State> state, BootInstant when) : state_(std::move(state)), when_(when) {
   const std::lock_guard lock(state_->mutex);
   state_->alarms.insert(when_);
 }
@@ -63,7 +63,7 @@ Clock::Alarm::~Alarm() {
 }
 
 std::optional<std::monostate> Clock::Alarm::try_take() const {
-  if (SteadyClock::now() < *deadline()) return std::nullopt;
+  if (BootClock::now() + state_->ahead() < when_) return std::nullopt;
   return std::monostate{};
 }
 
@@ -72,7 +72,10 @@ WatchList* Clock::Alarm::watchers() const {
 }
 
 std::optional<Instant> Clock::Alarm::deadline() const {
-  return when_ - state_->ahead();
+  // Timers stand still while the computer sleeps, so nobody trusts one for long.
+  constexpr Duration longest_sleep = std::chrono::seconds(1);
+  const Duration rest = when_ - BootClock::now() - state_->ahead();
+  return SteadyClock::now() + std::min(rest, longest_sleep);
 }
 
 }  // namespace zelto::async

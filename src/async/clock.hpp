@@ -9,7 +9,8 @@
 
 namespace zelto::async {
 
-/// The time by which a long-lived task sleeps and judges lifetimes. A test lets it skip what nobody wants to sit
+/// The time by which a long-lived task sleeps and judges lifetimes. It goes on while the computer sleeps, and a wait
+/// that ended meanwhile is over a second after waking at the latest. A test lets it skip what nobody wants to sit
 /// through. Copies are the same clock.
 class Clock {
 public:
@@ -17,7 +18,7 @@ public:
 
   Clock();
 
-  Instant now() const;
+  BootInstant now() const;
   /// Seconds since 1970; 0 when the computer does not know.
   std::uint64_t unix_now() const;
 
@@ -48,10 +49,10 @@ public:
 
 private:
   friend class Clock;
-  Alarm(std::shared_ptr<State> state, Instant when);
+  Alarm(std::shared_ptr<State> state, BootInstant when);
 
   std::shared_ptr<State> state_;
-  Instant when_;
+  BootInstant when_;
 };
 
 }  // namespace zelto::async

@@ -41,7 +41,7 @@ public:
   }
 
   static async::Awaitable<> run(Url url, std::optional<Url> proxy, WebsocketSettings settings,
-                                async::Reply<WebsocketResult<void>> opened, async::Cell<Instant> last_heard,
+                                async::Reply<WebsocketResult<void>> opened, async::Cell<BootInstant> last_heard,
                                 async::QueueSender<WebsocketResult<WebsocketMessage>> incoming,
                                 async::QueueReceiver<Outgoing> outgoing) {
     using namespace boost::asio::experimental::awaitable_operators;
@@ -50,7 +50,7 @@ public:
       opened.send(tl::unexpected(*failure));
       co_return;
     }
-    last_heard.set(SteadyClock::now());
+    last_heard.set(BootClock::now());
     opened.send({});
     co_await (owner.read(std::move(incoming), last_heard) && owner.write(std::move(outgoing)));
   }
@@ -85,8 +85,8 @@ private:
 
   /// Hands over one message after the other.
   async::Awaitable<> read(async::QueueSender<WebsocketResult<WebsocketMessage>> incoming,
-                          async::Cell<Instant> last_heard) {
-    stream_.control_callback([last_heard](auto, auto) mutable { last_heard.set(SteadyClock::now()); });
+                          async::Cell<BootInstant> last_heard) {
+    stream_.control_callback([last_heard](auto, auto) mutable { last_heard.set(BootClock::now()); });
     for (;;) {
       WebsocketMessage message;
       auto buffer = boost::asio::dynamic_buffer(message.content);
@@ -95,7 +95,7 @@ private:
         co_await incoming.send(tl::unexpected(end_by(error)));
         co_return;
       }
-      last_heard.set(SteadyClock::now());
+      last_heard.set(BootClock::now());
       message.is_text = stream_.got_text();
       co_await incoming.send(std::move(message));
     }

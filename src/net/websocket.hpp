@@ -45,7 +45,7 @@ public:
   async::QueueReceiver<WebsocketResult<WebsocketMessage>>& incoming() { return incoming_; }
 
   /// When anything came last, pings and their answers included.
-  Instant last_heard() const { return last_heard_.get(); }
+  BootInstant last_heard() const { return last_heard_.get(); }
 
   /// Sends a text, or says why it could not leave. A wait that is given up does not take the text back.
   async::Awaitable<WebsocketResult<void>> send(SecretText text);
@@ -67,7 +67,7 @@ private:
   Websocket() = default;
   async::Awaitable<WebsocketResult<void>> send(Outgoing outgoing);
 
-  async::Cell<Instant> last_heard_;
+  async::Cell<BootInstant> last_heard_;
   async::QueueReceiver<WebsocketResult<WebsocketMessage>> incoming_;
   async::QueueSender<Outgoing> outgoing_;
   async::Task<> owner_;

@@ -11,7 +11,7 @@ class DeviceLogin : public ServiceTest {
 protected:
   std::string log_in(const wire::DeviceTicket& ticket, std::string_view signer, DeviceLoginLimits limits = {}) {
     auto connection = connect();
-    return failure_of([&] { run(log_in_device(*connection, ticket, signer_of(signer), limits)); });
+    return failure_of([&] { run(log_in_device(connection, ticket, signer_of(signer), limits)); });
   }
 };
 
@@ -64,7 +64,7 @@ TEST_F(DeviceLogin, a_wrong_answer_of_the_service_has_its_sentence) {
 TEST_F(DeviceLogin, a_ping_in_between_is_answered_and_changes_nothing) {
   control("connection_fault", R"({"type":"device_challenge","delay":300})");
   auto connection = connect();
-  auto login = runtime_.spawn(log_in_device(*connection, ticket_of("Front desk"), signer_of("Front desk")));
+  auto login = runtime_.spawn(log_in_device(connection, ticket_of("Front desk"), signer_of("Front desk")));
   control("send_frame", R"({"opcode":9,"text":"are you there"})");
   login.wait().value();
   EXPECT_EQ(json::write(control("pongs")).view(), R"(["are you there"])");

@@ -63,16 +63,15 @@ async::Awaitable<> send_service_message(ServiceConnection& connection, wire::Cli
                      "Connection service write timed out");
 }
 
-async::Awaitable<tl::expected<ServiceConnection, SessionError>> connect_service_with_timeout(net::Url endpoint,
-                                                                                             Duration limit) {
+async::Awaitable<ServiceConnection> connect_service_with_timeout(net::Url endpoint, Duration limit) {
   const auto proxy = choose_proxy(endpoint);
   log(proxy ? fmt::format("connecting to {} via HTTP proxy {}", address_of(endpoint), address_of(*proxy))
             : fmt::format("connecting direct to {}", address_of(endpoint)));
   auto websocket = co_await async::within(limit, net::Websocket::connect(std::move(endpoint), proxy));
-  if (!websocket) co_return tl::unexpected(session_error_from_message("Secure connection timed out"));
+  if (!websocket) throw session_error_from_message("Secure connection timed out");
   if (!*websocket) {
     if (websocket->error().cause == Cause::proxy_refused) log("HTTP proxy CONNECT rejected");
-    co_return tl::unexpected(connection_service_error_text(websocket->error()));
+    throw connection_service_error_text(websocket->error());
   }
   co_return ServiceConnection(std::move(**websocket));
 }

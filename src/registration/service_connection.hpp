@@ -13,7 +13,8 @@
 namespace zelto::registration {
 
 /// The open line to the connection service: a source of its messages, and in the end of the reason why there are no
-/// more. So it can stand in a race beside timers and queues, and a wait for it can be given up.
+/// more. So it can stand in a race beside timers and queues, and a wait for it can be given up. Everything else in this
+/// room throws its `SessionError`.
 class ServiceConnection {
 public:
   using value_type = tl::expected<wire::ServerMessage, SessionError>;
@@ -24,7 +25,7 @@ public:
   async::WatchList* watchers() { return websocket_.incoming().watchers(); }
 
   /// When the service gave the last sign of life, be it a message or a ping.
-  Instant last_heard() const { return websocket_.last_heard(); }
+  BootInstant last_heard() const { return websocket_.last_heard(); }
 
   /// Asks for such a sign. Throws a `SessionError`.
   async::Awaitable<> ping();
@@ -41,8 +42,8 @@ private:
 /// Throws a `SessionError` when the message could not leave.
 async::Awaitable<> send_service_message(ServiceConnection& connection, wire::ClientMessage message);
 
-/// Opens the line, through a proxy where the environment names one.
-async::Awaitable<tl::expected<ServiceConnection, SessionError>> connect_service_with_timeout(
-    net::Url endpoint, Duration limit = std::chrono::seconds(12));
+/// Opens the line, through a proxy where the environment names one. Throws a `SessionError` when that fails.
+async::Awaitable<ServiceConnection> connect_service_with_timeout(net::Url endpoint,
+                                                                 Duration limit = std::chrono::seconds(12));
 
 }  // namespace zelto::registration

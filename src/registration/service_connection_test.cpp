@@ -28,32 +28,38 @@ const std::string invalid = "The connection service sent an invalid message";
 
 class Connection : public ServiceTest {
 protected:
-  std::string next(ServiceConnection& connection) { return tell(run(async::take(connection))); }
+  /// "fine", or why the line did not open.
+  std::string open(std::string_view url = address, Duration limit = 12s) {
+    return failure_of([&] { connect(url, limit); });
+  }
+  std::string next(ServiceConnection& connection) {
+    const auto message = run(async::take(connection));
+    return message ? "fine" : tell(message.error());
+  }
 };
 
 TEST_F(Connection, what_fails_at_the_opening_has_its_sentence) {
-  EXPECT_EQ(tell(connect()), "fine");
-  EXPECT_EQ(tell(connect("wss://nobody.invalid:9444/v1/ws")), disconnected);
-  EXPECT_EQ(tell(connect("wss://127.0.0.1:9444/v1/ws")), untrusted) << "a certificate for another name";
-  EXPECT_EQ(tell(connect("wss://localhost:9444/v2/ws")), rejected);
-  EXPECT_EQ(tell(connect("https://localhost:9444/v1/ws")), rejected);
+  EXPECT_EQ(open(), "fine");
+  EXPECT_EQ(open("wss://nobody.invalid:9444/v1/ws"), disconnected);
+  EXPECT_EQ(open("wss://127.0.0.1:9444/v1/ws"), untrusted) << "a certificate for another name";
+  EXPECT_EQ(open("wss://localhost:9444/v2/ws"), rejected);
+  EXPECT_EQ(open("https://localhost:9444/v1/ws"), rejected);
 
   for (const int status : {502, 503, 504, 500, 401}) {
     control("connection_fault", fmt::format("{{\"status\":{}}}", status));
-    EXPECT_EQ(tell(connect()), status > 500 ? "The connection service is temporarily unavailable, again" : rejected)
-        << status;
+    EXPECT_EQ(open(), status > 500 ? "The connection service is temporarily unavailable, again" : rejected) << status;
   }
   control("connection_fault", R"({"hang":true})");
-  EXPECT_EQ(tell(connect(address, 200ms)), "Secure connection timed out, again");
+  EXPECT_EQ(open(address, 200ms), "Secure connection timed out, again");
 
   const std::string trusted = std::getenv("SSL_CERT_FILE");
   ::setenv("SSL_CERT_FILE", "/etc/ssl/certs/ca-certificates.crt", 1);
-  EXPECT_EQ(tell(connect()), untrusted);
+  EXPECT_EQ(open(), untrusted);
   ::setenv("SSL_CERT_FILE", trusted.c_str(), 1);
-  EXPECT_EQ(tell(connect()), "fine") << "the trusted certificates are read for each connection";
+  EXPECT_EQ(open(), "fine") << "the trusted certificates are read for each connection";
 
   control("connection_open", R"({"open":false})");
-  EXPECT_EQ(tell(connect()), disconnected);
+  EXPECT_EQ(open(), disconnected);
 }
 
 TEST_F(Connection, what_the_service_does_wrong_has_its_sentence) {
@@ -84,17 +90,17 @@ TEST_F(Connection, what_the_service_does_wrong_has_its_sentence) {
   for (const auto& [command, arguments, expected] : cases) {
     auto connection = connect();
     control(command, arguments);
-    EXPECT_EQ(next(*connection), expected) << command << arguments.substr(0, 100);
+    EXPECT_EQ(next(connection), expected) << command << arguments.substr(0, 100);
   }
 }
 
 TEST_F(Connection, after_its_end_every_use_fails_at_once) {
   auto connection = connect();
   control("hang_up", R"({"code":1008})");
-  EXPECT_EQ(next(*connection), closed);
-  EXPECT_EQ(next(*connection), disconnected);
-  EXPECT_EQ(failure_of([&] { run(connection->ping()); }), closed);
-  run(std::move(*connection).say_goodbye().join());
+  EXPECT_EQ(next(connection), closed);
+  EXPECT_EQ(next(connection), disconnected);
+  EXPECT_EQ(failure_of([&] { run(connection.ping()); }), closed);
+  run(std::move(connection).say_goodbye().join());
 }
 
 TEST_F(Connection, a_service_that_takes_nothing_is_given_up_after_five_seconds) {
@@ -108,7 +114,7 @@ TEST_F(Connection, a_service_that_takes_nothing_is_given_up_after_five_seconds) 
     for (;;) co_await send_service_message(connection, wire::client::Agent{std::string(60'000, 'x'), std::nullopt});
   };
   const Instant begin = SteadyClock::now();
-  auto written = runtime_.spawn(write(*writing));
+  auto written = runtime_.spawn(write(writing));
 
   auto answering = connect();
   control("stop_reading");
@@ -117,10 +123,10 @@ TEST_F(Connection, a_service_that_takes_nothing_is_given_up_after_five_seconds) 
   auto leaving = connect();
   control("stop_reading");
   const Instant farewell = SteadyClock::now();
-  run(std::move(*leaving).say_goodbye().join());
+  run(std::move(leaving).say_goodbye().join());
   EXPECT_LT(SteadyClock::now() - farewell, 3s) << "nobody waits long for the answer to a goodbye";
 
-  EXPECT_EQ(next(*answering), "Connection-service heartbeat reply timed out, again");
+  EXPECT_EQ(next(answering), "Connection-service heartbeat reply timed out, again");
   EXPECT_STREQ(written.wait().failure()->what(), "Connection service write timed out");
   const Duration time = SteadyClock::now() - begin;
   EXPECT_GT(time, 5s);
@@ -137,7 +143,7 @@ TEST_F(Connection, waits_can_be_given_up_and_lose_nothing) {
     }
     co_return hosts;
   };
-  auto reading = runtime_.spawn(read_all(*connection));
+  auto reading = runtime_.spawn(read_all(connection));
   std::vector<std::uint32_t> expected;
   for (std::uint32_t i = 0; i < 200; ++i) {
     control("say", fmt::format(R"({{"message":{{"type":"ready","host":{},"protocol":2}}}})", i));
@@ -148,24 +154,24 @@ TEST_F(Connection, waits_can_be_given_up_and_lose_nothing) {
 
 TEST_F(Connection, pings_are_answered_unseen_and_count_as_signs_of_life) {
   auto connection = connect();
-  const Instant before = SteadyClock::now();
-  EXPECT_LT(connection->last_heard(), before);
+  const BootInstant before = BootClock::now();
+  EXPECT_LT(connection.last_heard(), before);
   control("send_frame", R"({"opcode":9,"text":"are you there"})");
   control("say", R"({"message":{"type":"early_ice"}})");
-  EXPECT_EQ(next(*connection), "fine");
-  EXPECT_GT(connection->last_heard(), before);
+  EXPECT_EQ(next(connection), "fine");
+  EXPECT_GT(connection.last_heard(), before);
   SecretText pongs;
   while ((pongs = json::write(control("pongs"))) == "[]") std::this_thread::yield();
   EXPECT_EQ(pongs, R"(["are you there"])");
 
-  const Instant later = SteadyClock::now();
-  run(connection->ping());
-  while (connection->last_heard() < later) std::this_thread::yield();
+  const BootInstant later = BootClock::now();
+  run(connection.ping());
+  while (connection.last_heard() < later) std::this_thread::yield();
 }
 
 TEST_F(Connection, only_a_goodbye_sends_a_close_frame) {
   auto first = connect();
-  run(std::move(*first).say_goodbye().join());
+  run(std::move(first).say_goodbye().join());
   EXPECT_EQ(json::write(control("ends")).view(), R"(["closed"])");
   connect();
   json::Value ends;
@@ -234,16 +240,19 @@ TEST_F(Connection, a_proxy_of_the_environment_opens_the_way) {
   for (const auto& [answer, expected] : cases) {
     Proxy proxy(runtime_, answer);
     ::setenv("HTTPS_PROXY", fmt::format("http://me%40home:p%3Ass@127.0.0.1:{}", proxy.port()).c_str(), 1);
-    auto connection = connect();
-    EXPECT_EQ(tell(connection), expected) << answer.substr(0, 40);
+    EXPECT_EQ(failure_of([&] {
+                auto connection = connect();
+                run(log_in_device(connection, ticket, signer_of("Front desk")));
+              }),
+              expected)
+        << answer.substr(0, 40);
     EXPECT_EQ(proxy.request(),
               "CONNECT localhost:9444 HTTP/1.1\r\nHost: localhost:9444\r\n"
               "Proxy-Authorization: Basic bWVAaG9tZTpwOnNz\r\n\r\n");
-    if (connection) run(log_in_device(*connection, ticket, signer_of("Front desk")));
   }
-  EXPECT_EQ(tell(connect()), "HTTP proxy connection failed, again");
+  EXPECT_EQ(open(), "HTTP proxy connection failed, again");
   ::setenv("NO_PROXY", "LOCALHOST", 1);
-  EXPECT_EQ(tell(connect()), "fine");
+  EXPECT_EQ(open(), "fine");
 }
 
 }  // namespace

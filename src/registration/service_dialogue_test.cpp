@@ -35,7 +35,7 @@ protected:
     const SigningKey key;
 
     void connect() {
-      line_ = test_.ServiceTest::connect().value();
+      line_ = test_.ServiceTest::connect();
       test_.run(log_in_device(*line_, ticket, signer_of(name)));
     }
 

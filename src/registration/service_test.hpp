@@ -16,11 +16,6 @@ inline std::string tell(const SessionError& failure) {
   return failure.what() + std::string(failure.retryable ? ", again" : "");
 }
 
-template <class T>
-std::string tell(const tl::expected<T, SessionError>& result) {
-  return result ? "fine" : tell(result.error());
-}
-
 template <class Work>
 std::string failure_of(const Work& work) {
   try {
@@ -44,8 +39,8 @@ protected:
     return runtime_.spawn(std::move(work)).wait().value();
   }
 
-  tl::expected<ServiceConnection, SessionError> connect(std::string_view address = "wss://localhost:9444/v1/ws",
-                                                        Duration limit = std::chrono::seconds(12)) {
+  ServiceConnection connect(std::string_view address = "wss://localhost:9444/v1/ws",
+                            Duration limit = std::chrono::seconds(12)) {
     return run(connect_service_with_timeout(*net::Url::parse(address), limit));
   }
 
