@@ -45,6 +45,11 @@ wire::TicketProof sign_unattended_startup_proof(IdentityCell& cell, const wire::
   return wire::sign_startup_proof_preimage(challenge, issued_at, current_device_identity(cell));
 }
 
+wire::LocalHello sign_peer_hello(IdentityCell& cell, const wire::HelloContext& context, wire::Role role,
+                                 const wire::Fingerprint& own_fingerprint) {
+  return wire::create_local_hello(context, role, current_device_identity(cell), own_fingerprint);
+}
+
 Signature sign_device_self_removal(IdentityCell& cell, std::string_view text) {
   if (!text.starts_with(deployment().labels.self_removal + "\n")) {
     throw EngineError("Only a self-removal request can be signed here");

@@ -9,6 +9,7 @@
 #include "base/crypto.hpp"
 #include "base/json.hpp"
 #include "wire/device_ticket.hpp"
+#include "wire/record_keys.hpp"
 
 namespace zelto::account {
 
@@ -41,6 +42,11 @@ wire::TicketProof sign_device_delegation_request(IdentityCell& cell, const wire:
                                                  std::uint64_t issued_at);
 wire::TicketProof sign_unattended_startup_proof(IdentityCell& cell, const wire::DeviceLoginChallenge& challenge,
                                                 std::uint64_t issued_at);
+
+/// The first words of this computer to the peer of a session. Throws `RecordChannelError` when the session expects
+/// another key of this role.
+wire::LocalHello sign_peer_hello(IdentityCell& cell, const wire::HelloContext& context, wire::Role role,
+                                 const wire::Fingerprint& own_fingerprint);
 
 /// Signs the request by which this computer leaves its company, and nothing else.
 Signature sign_device_self_removal(IdentityCell& cell, std::string_view text);

@@ -4,6 +4,7 @@
 
 #include "account/sign_out.hpp"
 #include "base/error.hpp"
+#include "peer/session/peer_connections.hpp"
 #include "platform/log.hpp"
 #include "session/input_delivery.hpp"
 #include "session/next_video.hpp"
@@ -30,7 +31,9 @@ async::Awaitable<> end_sessions_and_sign_in(session::EngineCore core) {
 }  // namespace
 
 ZeltoEngine::ZeltoEngine(std::string_view data_dir, std::span<const commands::CommandFamily> commands)
-    : runtime_(start_runtime()), core_(session::new_engine_core(data_dir)), commands_(commands) {}
+    : runtime_(start_runtime()), core_(session::new_engine_core(data_dir)), commands_(commands) {
+  core_.peers = std::make_shared<peer::PeerConnections>();
+}
 
 async::Task<SecretText> ZeltoEngine::call(std::string command, SecretText args) const {
   return runtime_.spawn(commands::dispatch_command(commands_, core_, std::move(command), std::move(args)));

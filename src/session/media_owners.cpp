@@ -88,6 +88,12 @@ void MediaOwnerRegistry::start(const async::StopFlag& cancel, MediaOwnerKind kin
   if (refusal != nullptr) throw EngineError(refusal);
 }
 
+void MediaOwnerRegistry::rename(const Uuid& owner_id, const Uuid& new_id) {
+  const auto owners = owners_.lock("Media owner registry unavailable");
+  const auto found = std::ranges::find(*owners, owner_id, &Owner::id);
+  if (found != owners->end()) found->id = new_id;
+}
+
 async::Awaitable<> MediaOwnerRegistry::wait_until_ended(Wanted wanted, Duration limit, Sentences sentences) {
   auto endings = endings_.changes();
   auto late = async::after(limit);

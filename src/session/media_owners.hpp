@@ -29,6 +29,9 @@ public:
   void start(const async::StopFlag& cancel, MediaOwnerKind kind, const Uuid& owner_id, std::size_t allowance,
              Body body);
 
+  /// An owner that was started before anybody knew for which session is known by that session's id from now on.
+  void rename(const Uuid& owner_id, const Uuid& new_id);
+
   /// Waits until no peer owner lives, or none with this id.
   async::Awaitable<> wait_for_prior(std::optional<Uuid> owner_id, Duration limit = std::chrono::seconds(25));
 

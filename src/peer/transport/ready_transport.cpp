@@ -20,15 +20,20 @@ async::Awaitable<PeerTransport> create_session_transport(std::vector<wire::IceSe
   }
 }
 
-async::Awaitable<PreparedTransport> build_ready_transport(std::vector<wire::IceServer> servers, bool relay_only) {
-  PeerTransport transport = co_await create_session_transport(std::move(servers), relay_only);
+async::Awaitable<ViewerOffer> make_viewer_offer(PeerTransport& transport) {
   transport.peer_connection->add_receiver(rtc::MediaKind::video);
   rtc::DataChannel control =
       transport.peer_connection->create_data_channel({.label = std::string(control_channel_label)});
   const auto offer = transport.peer_connection->create_offer();
   if (!offer) throw EngineError("Cannot create the connection offer");
-  std::string local_offer = co_await wait_for_local_candidates(transport, *offer);
-  co_return PreparedTransport{std::move(transport), std::move(control), std::move(local_offer)};
+  std::string description = co_await wait_for_local_candidates(transport, *offer);
+  co_return ViewerOffer{std::move(control), std::move(description)};
+}
+
+async::Awaitable<PreparedTransport> build_ready_transport(std::vector<wire::IceServer> servers, bool relay_only) {
+  PeerTransport transport = co_await create_session_transport(std::move(servers), relay_only);
+  ViewerOffer offer = co_await make_viewer_offer(transport);
+  co_return PreparedTransport{std::move(transport), std::move(offer.control_channel), std::move(offer.description)};
 }
 
 }  // namespace zelto::peer

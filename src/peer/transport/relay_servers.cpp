@@ -1,9 +1,9 @@
 #include "peer/transport/relay_servers.hpp"
 
 #include <algorithm>
-#include <cstdlib>
 #include <string_view>
 
+#include "peer/transport/switches.hpp"
 #include "peer/transport/transport_error.hpp"
 
 namespace zelto::peer {
@@ -19,11 +19,6 @@ constexpr std::size_t most_urls = 8;
 constexpr std::size_t longest_url = 1024;
 constexpr std::size_t longest_username = 256;
 constexpr std::size_t longest_credential = 1024;
-
-bool is_switched_on(const char* variable) {
-  const char* value = std::getenv(variable);
-  return value != nullptr && std::string_view(value) == "1";
-}
 
 rtc::ice::Server for_stack(const wire::IceServer& server) {
   return {server.urls, std::string(server.username.view()), server.credential};

@@ -1,0 +1,134 @@
+#include "peer/session/host_side.hpp"
+
+#include <algorithm>
+#include <chrono>
+
+#include "async/blocking.hpp"
+#include "base/error.hpp"
+#include "host/host_actions.hpp"
+#include "media/display_selection.hpp"
+#include "peer/control/control_link.hpp"
+#include "peer/session/description_lines.hpp"
+#include "peer/session/features.hpp"
+#include "peer/session/listening.hpp"
+#include "peer/session/permissions.hpp"
+#include "peer/session/shared_screen.hpp"
+#include "platform/mac_address.hpp"
+
+namespace zelto::peer {
+namespace {
+
+using namespace std::chrono_literals;
+using session::LiveConnection;
+
+/// The largest pictures that the viewer takes.
+VideoSize largest_picture(const std::vector<std::string>& capabilities) {
+  const auto knows = [&](std::string_view word) { return std::ranges::find(capabilities, word) != capabilities.end(); };
+  if (knows("uhd")) return {3840, 2160};
+  return knows("hd") ? VideoSize{1920, 1080} : VideoSize{1280, 720};
+}
+
+/// What the answer tells of this computer, and the displays that it names by their number.
+struct HostOffer {
+  AnswerLines lines;
+  std::vector<std::string> displays;
+};
+
+async::Awaitable<HostOffer> describe_host(const PeerLink& link, const SharedScreen& screen, const OfferLines& viewer) {
+  constexpr std::size_t most_displays = 16;
+  const bool control = link.facts().grants.control;
+  const auto knows_all = std::ranges::find(viewer.capabilities, "allmon") != viewer.capabilities.end();
+  HostOffer offer;
+  if (control && viewer.wants_displays) offer.displays = co_await screen.choices(knows_all);
+  if (offer.displays.size() > most_displays) offer.displays.resize(most_displays);
+
+  AnswerLines& lines = offer.lines;
+  lines.displays = static_cast<std::uint16_t>(offer.displays.size());
+  const auto shared = std::ranges::find(offer.displays, screen.display());
+  if (shared != offer.displays.end()) lines.display = static_cast<std::uint16_t>(shared - offer.displays.begin());
+  lines.has_all_displays = !offer.displays.empty() && offer.displays.back() == media::all_displays_id;
+  if (viewer.wants_actions) {
+    lines.host_actions = control ? host::supported_host_actions() : std::vector<std::string>{"quality"};
+  }
+  lines.macs = co_await async::blocking([] { return std::vector(platform::local_mac_addresses()); });
+  if (!viewer.capabilities.empty()) lines.capabilities = own_capabilities();
+  lines.early_picture = viewer.early_picture && wants_early_picture(link);
+  co_return offer;
+}
+
+/// Takes the viewer's offer and sends the answer, and in front of it the words that prove who gives it.
+async::Awaitable<> answer(PeerLink& link, const std::string& offer, const AnswerLines& lines) {
+  rtc::PeerConnection& connection = link.connection();
+  const auto description = require(rtc::read_description(offer), "Invalid remote offer");
+  require(connection.set_remote_description(description).has_value(), "Remote offer was rejected");
+  const auto made = connection.create_answer();
+  require(made.has_value(), "Cannot create the connection answer");
+  const std::string own = co_await wait_for_local_candidates(link.transport, *made);
+  co_await link.introduce(own, wire::signal::Answer{with_lines(own, lines)});
+}
+
+async::Awaitable<rtc::DataChannel> accept_control_channel(PeerTransport& transport) {
+  rtc::DataChannel channel =
+      require(co_await transport.incoming_channels.receive(), "Control transport is unavailable");
+  require(is_control_channel(channel.settings()),
+          "The peer did not provide the expected ordered reliable control channel");
+  co_return channel;
+}
+
+void listen_for_video(session::ControlRecords& records, const std::shared_ptr<HostVideo>& video) {
+  static constexpr Duration between_requests = 500ms;
+  records.on("zelto-video-keyframe-v1", [video, last = Instant()](BytesView) mutable {
+    const Instant now = SteadyClock::now();
+    if (now - last < between_requests) return;
+    last = now;
+    video->on_keyframe_request();
+  });
+  records.on("zelto-video-report-v", [video, &records](BytesView record) {
+    const auto report = wire::parse_video_report_record(record);
+    report ? video->on_report(*report) : records.hand_over_as_other(record);
+  });
+}
+
+}  // namespace
+
+async::Awaitable<> run_host_side(std::shared_ptr<PeerLink> link, std::shared_ptr<platform::Seat> seat) {
+  const auto screen = std::make_shared<SharedScreen>(std::move(seat), *link->start.session);
+  // Until the viewer's offer is here there are pictures already.
+  const auto frames = co_await screen->capture();
+  const PeerIntroduction viewer = co_await link->signals->introduction();
+  const OfferLines wishes = read_offer_lines(viewer.description);
+  const VideoSize most = largest_picture(wishes.capabilities);
+  const auto video = std::make_shared<HostVideo>(frames, most, link->transport.relay_only);
+  link->tasks.start(video, &HostVideo::run);
+  const auto track = std::make_shared<VideoTrack>(
+      link->transport.peer_connection,
+      VideoConfig{static_cast<std::uint32_t>(most.width), static_cast<std::uint32_t>(most.height)});
+
+  HostOffer offer = co_await describe_host(*link, *screen, wishes);
+  co_await answer(*link, viewer.description, offer.lines);
+  link->stage = PeerLink::Stage::opening;
+
+  wire::SessionRecordKeys keys = co_await link->prove(viewer.hello);
+  if (offer.lines.early_picture) video->set_track(track, link->consent);
+  rtc::DataChannel channel = co_await accept_control_channel(link->transport);
+  link->stage = PeerLink::Stage::open;
+
+  LiveConnection connection = make_live_connection(*link, std::move(channel), std::move(keys));
+  connection.grant = permissions_of(link->facts());
+  connection.peer_capabilities = wishes.capabilities;
+  connection.host_actions = offer.lines.host_actions;
+  connection.displays = std::move(offer.displays);
+  connection.first_display = offer.lines.display;
+  connection.peer_knows_input_results = wishes.knows_input_results;
+  co_await send_permissions(*connection.control, connection.grant, wishes.knows_recording);
+  if (!offer.lines.early_picture) video->set_track(track, link->consent);
+  video->set_control(connection.control);
+  co_await apply_permissions(connection);
+
+  listen_for_video(*connection.records, video);
+  link->tasks.start(SharedScreen::follow_viewer(screen, video));
+  start_features(connection, link->tasks);
+  co_await listen(connection);
+}
+
+}  // namespace zelto::peer

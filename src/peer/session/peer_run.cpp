@@ -1,0 +1,161 @@
+#include "peer/session/peer_run.hpp"
+
+#include <fmt/format.h>
+
+#include <algorithm>
+#include <chrono>
+#include <exception>
+
+#include "account/connection_prefs.hpp"
+#include "async/blocking.hpp"
+#include "async/within.hpp"
+#include "base/error.hpp"
+#include "peer/session/background_log.hpp"
+#include "peer/session/host_side.hpp"
+#include "peer/session/peer_link.hpp"
+#include "peer/session/viewer_side.hpp"
+#include "peer/transport/relay_servers.hpp"
+
+namespace zelto::peer {
+namespace {
+
+using namespace std::chrono_literals;
+using session::PeerSessionStart;
+using Stage = PeerLink::Stage;
+
+constexpr Duration time_to_open = 30s;
+constexpr Duration between_looks = 1s;
+
+/// Ends what must not go on.
+void check(const PeerLink& link, Instant start) {
+  if (link.stage != Stage::open) {
+    require(SteadyClock::now() - start < time_to_open, link.stage == Stage::introduction
+                                                           ? "The remote transport negotiation expired"
+                                                           : "Control transport opening timed out");
+    return;
+  }
+  // In time, since a picture or a record that comes too late ends the connection with less to say.
+  require(link.consent->is_active(BootClock::now() + between_looks),
+          link.facts().is_host ? "Screen-sharing authorization expired" : "Remote-viewing authorization expired");
+}
+
+/// Until the connection is told to end, or something fails.
+async::Awaitable<> supervise(PeerLink& link) {
+  const Instant start = SteadyClock::now();
+  const session::Session& session = *link.start.session;
+  while (session.may_continue() && !link.start.flags.stop.is_raised()) {
+    check(link, start);
+    auto ready = co_await async::race(link.start.flags.stop, session.ended(), session.permit().stop(), link.tasks,
+                                      async::after(between_looks));
+    if (const auto* const failure = std::get_if<3>(&ready)) std::rethrow_exception(*failure);
+  }
+  require(link.stage != Stage::introduction, "Session stopped during negotiation");
+  require(link.stage == Stage::open, "Session stopped during transport opening");
+}
+
+/// Finds the transport, and lets the side of this computer begin on it.
+async::Awaitable<std::shared_ptr<PeerLink>> begin(PeerSessionStart start, std::optional<PreparedTransport> prepared,
+                                                  std::shared_ptr<platform::Seat> seat) {
+  const async::Executor executor = co_await boost::asio::this_coro::executor;
+  const bool relay_only = relay_only_enabled(start.force_relay, co_await async::blocking(account::relay_only_pref));
+  std::optional<ViewerOffer> offer;
+  if (prepared) offer.emplace(std::move(prepared->control_channel), std::move(prepared->local_offer));
+  PeerTransport transport = prepared ? std::move(prepared->transport)
+                                     : co_await create_session_transport(std::move(start.ice_servers), relay_only);
+  const bool is_host = start.session->facts.is_host;
+  log_beside("peer", fmt::format("session={} role={} transport={} protocol={}", start.session_id.text(),
+                                 is_host ? "host" : "viewer", relay_only ? "relay" : "direct",
+                                 transport_name_for_log(transport)));
+
+  const auto link = std::make_shared<PeerLink>(std::move(start), std::move(transport), executor);
+  link->tasks.start(is_host ? run_host_side(link, std::move(seat)) : run_viewer_side(link, std::move(offer)));
+  co_return link;
+}
+
+async::Awaitable<> close(PeerTransport& transport) {
+  bool is_closed = false;
+  try {
+    is_closed = (co_await async::within(5s, close_peer_transport(transport))).has_value();
+  } catch (const EngineError&) {
+    throw EngineError("WebRTC cleanup failed");
+  }
+  require(is_closed, "WebRTC cleanup timed out");
+}
+
+/// Whether the peer said goodbye. Its last word may be some moments behind the end of a channel.
+async::Awaitable<bool> peer_has_left(const PeerLink& link) {
+  auto states = link.connection().state().values();
+  auto patience = async::after(100ms);
+  while (true) {
+    const auto ready = co_await async::race(states, patience);
+    const auto* const state = std::get_if<0>(&ready);
+    if (state == nullptr || *state == rtc::PeerConnectionState::failed) co_return false;
+    if (*state == rtc::PeerConnectionState::closed) co_return true;
+  }
+}
+
+/// When the person at the other side ends the session, the connection is gone before the service says so.
+async::Awaitable<bool> is_told_to_end(const PeerLink& link) {
+  const auto& session = *link.start.session;
+  co_return (co_await async::race(link.start.flags.stop, session.ended(), async::after(2s))).index() != 2;
+}
+
+/// Nothing, or why the connection failed.
+async::Awaitable<std::optional<std::string>> carry(PeerLink& link) {
+  std::optional<std::string> reason;
+  try {
+    co_await supervise(link);
+  } catch (const EngineError& error) {
+    reason = error.what();
+  }
+  const auto& flags = link.start.flags;
+  const bool peer_left = reason && link.stage == Stage::open && co_await peer_has_left(link);
+  if (peer_left && !flags.hold_end.get() && co_await is_told_to_end(link)) reason.reset();
+  if (reason && !peer_left) flags.media_down.raise();
+  co_await link.tasks.stop();
+  try {
+    co_await close(link.transport);
+  } catch (const EngineError& error) {
+    if (!reason) reason = error.what();
+  }
+  co_return reason;
+}
+
+/// Whether the connection that this one was to replace still carries the session.
+bool has_other_connection(const std::optional<session::ConnectionFlags>& replaced) {
+  return replaced && !replaced->stop.is_raised() && !replaced->done.is_raised();
+}
+
+async::Awaitable<> report_end(session::RegistrationQueue registration, const session::Session& session,
+                              session::command::PeerEnded end) {
+  session::RegistrationCommand command = std::move(end);
+  const async::Sent sent = co_await registration.send_within(3s, command);
+  if (sent == async::Sent::full) session.permit().stop().raise();  // nobody there does any work
+}
+
+}  // namespace
+
+async::Awaitable<> run_connection(PeerSessionStart start, std::optional<PreparedTransport> prepared,
+                                  std::shared_ptr<platform::Seat> seat) {
+  const auto session = start.session;
+  const session::ConnectionFlags flags = start.flags;
+  const auto replaced = start.replaced;
+  const session::RegistrationQueue registration = start.registration;
+  session::command::PeerEnded end{.session = start.session_id};
+
+  if (!flags.stop.is_raised() && session->may_continue()) {
+    try {
+      const auto link = co_await begin(std::move(start), std::move(prepared), std::move(seat));
+      end.reason = co_await carry(*link);
+    } catch (const EngineError& error) {
+      end.reason = error.what();
+    }
+    log_beside("peer", end.reason ? fmt::format("session={} ended with error: {}", end.session.text(), *end.reason)
+                                  : fmt::format("session={} ended cleanly", end.session.text()));
+  }
+  if (!flags.hold_end.get() && !(end.reason && has_other_connection(replaced))) session->end();
+  flags.done.raise();
+  co_await report_end(registration, *session, std::move(end));
+}
+
+}  // namespace zelto::peer

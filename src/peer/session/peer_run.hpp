@@ -1,0 +1,17 @@
+#pragma once
+
+#include <memory>
+#include <optional>
+
+#include "peer/transport/ready_transport.hpp"
+#include "platform/seat.hpp"
+#include "session/peer_launcher.hpp"
+
+namespace zelto::peer {
+
+/// Carries one connection of a session from its transport to its end, and reports that end to the registration. What
+/// was prepared is the viewer's.
+async::Awaitable<> run_connection(session::PeerSessionStart start, std::optional<PreparedTransport> prepared,
+                                  std::shared_ptr<platform::Seat> seat);
+
+}  // namespace zelto::peer

@@ -1,0 +1,71 @@
+#include <gmock/gmock.h>
+
+#include "peer/session/played_session.hpp"
+#include "platform/scripted/watcher_window.hpp"
+#include "session/status_snapshot.hpp"
+
+namespace zelto::peer {
+namespace {
+
+using namespace std::chrono_literals;
+using testing::Contains;
+
+struct Shown {
+  std::uint32_t width;
+  std::uint32_t height;
+  std::uint32_t middle;  // red, green and blue of the pixel there
+};
+
+Shown shown_on(const ByteBlock& picture) {
+  const BytesView bytes(picture.data(), picture.size());
+  std::uint32_t size[3];
+  std::memcpy(size, bytes.data() + 4, sizeof(size));
+  const std::uint8_t* const pixel = bytes.data() + 32 + size[1] / 2 * size[2] + size[0] / 2 * 4;
+  return {size[0], size[1], static_cast<std::uint32_t>(pixel[0] << 16 | pixel[1] << 8 | pixel[2])};
+}
+
+bool is_reddish(const Shown& shown) {
+  return (shown.middle >> 16) > 200 && (shown.middle & 0xffff) < 0x4040;
+}
+
+TEST(PeerSession, shows_the_host_to_the_viewer) {
+  PlayedSession session({.control = true, .clipboard = true, .files = true});
+  auto ends = session.connect();
+  const auto first = session.next_picture();
+  ASSERT_TRUE(first);
+  EXPECT_EQ(shown_on(*first).width, 1280u);
+  EXPECT_EQ(shown_on(*first).height, 800u);
+
+  platform::WatcherWindow window(session.screen.display());
+  window.paint({0, 0, 1280, 800}, 0xff0000);
+  bool is_red = false;
+  for (int pictures = 0; !is_red && pictures < 100; ++pictures) is_red = is_reddish(shown_on(*session.next_picture()));
+  EXPECT_TRUE(is_red);
+
+  const session::EngineStatus status = session.run(session::build_remote_status(session.viewer.core));
+  const session::SessionSnapshot& shown = status.sessions.at(0);
+  EXPECT_EQ(shown.phase, session::Phase::active);
+  EXPECT_TRUE(shown.control && shown.clipboard && shown.files && !shown.recording_permitted && !shown.control_pending);
+  EXPECT_GT(shown.received, 0u);
+  EXPECT_THAT(shown.host_actions, Contains("lock"));
+  EXPECT_THAT(shown.peer_features, Contains("vidle"));
+
+  ends.host.flags.stop.raise();
+  EXPECT_EQ(session.reason_of_end(ends.host), "");
+  EXPECT_EQ(session.reason_of_end(ends.viewer), "Remote control transport closed");
+}
+
+TEST(PeerSession, ends_quietly_when_the_service_says_so_a_little_late) {
+  PlayedSession session;
+  auto ends = session.connect();
+  ASSERT_TRUE(session.next_picture());
+  EXPECT_FALSE(session.run(session::build_remote_status(session.viewer.core)).sessions.at(0).control);
+  session.host.session->end();
+  EXPECT_EQ(session.reason_of_end(ends.host), "");
+  std::this_thread::sleep_for(500ms);
+  session.viewer.session->end();
+  EXPECT_EQ(session.reason_of_end(ends.viewer), "");
+}
+
+}  // namespace
+}  // namespace zelto::peer

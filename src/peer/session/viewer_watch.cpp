@@ -1,0 +1,124 @@
+#include "peer/session/viewer_watch.hpp"
+
+#include <fmt/format.h>
+
+#include <algorithm>
+#include <chrono>
+#include <cmath>
+
+#include "base/error.hpp"
+#include "peer/session/background_log.hpp"
+#include "peer/session/perf_log.hpp"
+#include "session/session_entry.hpp"
+
+namespace zelto::peer {
+namespace {
+
+using namespace std::chrono_literals;
+using session::LiveConnection;
+
+constexpr Duration longest_silence = 3s;
+
+/// The pictures and bytes of about a second.
+struct Window {
+  Instant start = SteadyClock::now();
+  std::uint64_t pictures = 0;
+  std::uint64_t bytes = 0;
+};
+
+struct Figures {
+  double pictures_per_second;
+  std::uint32_t kbps;
+};
+
+Figures figures_since(const Window& window, const ViewerScreen& screen, Instant now) {
+  const double seconds = std::max(0.1, std::chrono::duration<double>(now - window.start).count());
+  const double kbps = std::round(static_cast<double>(screen.bytes() - window.bytes) * 8 / seconds / 1000);
+  return {static_cast<double>(screen.pictures() - window.pictures) / seconds,
+          static_cast<std::uint32_t>(std::min(kbps, 4'294'967'295.0))};
+}
+
+/// The way that the pictures take now, and not the one that was asked for.
+std::string current_path(const PeerLink& link) {
+  const auto pair = link.connection().selected_pair();
+  return pair && pair->is_relayed ? "relay" : "direct";
+}
+
+Duration silence(const ViewerScreen& screen, const LiveConnection& connection) {
+  return SteadyClock::now() - std::max(screen.last_picture(), connection.records->last_received());
+}
+
+/// `pictures` have come, of whatever the person is to read about them.
+async::Awaitable<> show_active(const LiveConnection& connection, std::string_view message, std::uint64_t pictures) {
+  co_await connection.update([&](const session::RunningSession& session) {
+    session.view.phase = session::Phase::active;
+    session.view.message = message;
+    session.view.control_pending = !session.view.control_known;
+    session.view.received = pictures;
+    if (session.entry != nullptr) update_received_pictures(*session.entry, pictures);
+  });
+}
+
+}  // namespace
+
+async::Awaitable<> publish_flow(std::shared_ptr<PeerLink> link, std::shared_ptr<ViewerScreen> screen,
+                                LiveConnection connection) {
+  co_await show_active(connection,
+                       connection.grant.control
+                           ? "Accepted · enrolled identity and DTLS verified · keyboard and mouse permitted"
+                           : "Accepted · enrolled peer and actual DTLS certificate verified · view only",
+                       screen->pictures());
+  while (true) {
+    co_await async::take(screen->shown());
+    if (const auto replaced = std::exchange(link->start.replaced, std::nullopt)) replaced->stop.raise();
+    co_await show_active(connection, "Remote video decoded", screen->pictures());
+    co_await async::sleep_for(100ms);
+  }
+}
+
+async::Awaitable<> watch_over_host(std::shared_ptr<PeerLink> link, std::shared_ptr<ViewerScreen> screen,
+                                   LiveConnection connection) {
+  const std::string session = link->start.session_id.text();
+  const bool tells_of_idleness = connection.peer_can("vidle");
+  const Instant start = SteadyClock::now();
+  Instant last_request = start;
+  Window window;
+  while (true) {
+    co_await async::sleep_for(1s);
+    const Instant now = SteadyClock::now();
+    require(screen->has_track() || now - start < 8s, "No remote video track arrived");
+    // A new connection that shows nothing has still to replace the old one some time.
+    if (link->start.replaced && now - start >= 10s) {
+      std::exchange(link->start.replaced, std::nullopt)->stop.raise();
+    }
+
+    const Duration silent_for = silence(*screen, connection);
+    const Figures figures = figures_since(window, *screen, now);
+    window = {now, screen->pictures(), screen->bytes()};
+    const std::string path = current_path(*link);
+    const std::string_view protocol = transport_name_for_log(link->transport);
+    std::uint32_t host = 0;
+    co_await connection.update([&](const session::RunningSession& running) {
+      running.condition.connection_path = path;
+      running.condition.connection_protocol = protocol;
+      running.condition.bitrate_kbps = figures.kbps;
+      running.condition.video_stalled = silent_for >= longest_silence;
+      if (running.entry != nullptr) host = running.entry->device;
+    });
+    append_perf_log(fmt::format(
+        "viewer session={} host={} fps={:.1f} kbps={} rx_kb={} rtt_ms=0 loss_pct=0.0 target_kbps={} mode={} path={} "
+        "proto={}",
+        session.substr(0, 8), host, figures.pictures_per_second, figures.kbps, screen->bytes() / 1024, figures.kbps,
+        "sw", path, protocol));
+
+    if (silent_for >= longest_silence && now - last_request >= longest_silence) {
+      last_request = now;
+      const auto ms = std::chrono::duration_cast<std::chrono::milliseconds>(silent_for).count();
+      log_beside("peer", fmt::format("session={} viewer requesting keyframe after {}ms liveness silence", session, ms));
+      co_await connection.control->send(as_bytes("zelto-video-keyframe-v1"));
+    }
+    require(!tells_of_idleness || silent_for <= 10s, "Remote video delivery timed out");
+  }
+}
+
+}  // namespace zelto::peer

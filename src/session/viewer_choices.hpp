@@ -1,0 +1,31 @@
+#pragma once
+
+#include <atomic>
+#include <cstdint>
+#include <string>
+
+#include "async/cell.hpp"
+#include "base/clock.hpp"
+
+namespace zelto::session {
+
+/// What a viewer chose to see of this computer. A part of the session, so that the picture does not jump when another
+/// connection carries it: whoever takes the viewer's wishes sets it, and the present connection follows.
+struct ViewerChoices {
+  enum class Quality : std::uint8_t { automatic, speed, quality };
+
+  async::Cell<std::string> display;  // by its id; empty until the viewer chooses another than the one it was given
+  async::Cell<Quality> quality{Quality::automatic};
+};
+
+/// When the viewer of a session last did something. A part of the session.
+class ViewerActivity {
+public:
+  void note(BootInstant now = BootClock::now()) { last_ = now; }
+  BootInstant last() const { return last_; }
+
+private:
+  std::atomic<BootInstant> last_ = BootClock::now();
+};
+
+}  // namespace zelto::session
