@@ -34,6 +34,16 @@ std::optional<std::string_view> take_field(std::string_view& text) {
   return field;
 }
 
+/// The display with this id or else the one with its name: numbers change when displays come and go, names stay.
+const DisplayInfo* find_display(const std::vector<DisplayInfo>& displays, std::string_view id) {
+  const auto same_id = std::ranges::find(displays, id, display_selection_id);
+  if (same_id != displays.end()) return &*same_id;
+  std::string_view name = id;
+  if (!take_field(name) || !take_field(name) || !take_field(name)) return nullptr;
+  const auto same_name = std::ranges::find(displays, name, &DisplayInfo::name);
+  return same_name == displays.end() ? nullptr : &*same_name;
+}
+
 void follow_when_on_sign_in_screen(platform::Seat& seat) {
   if (sign_in_host_mode()) follow_input_desktop(seat.desktops());
 }
@@ -90,16 +100,13 @@ DisplayInfo resolve_display_selection(platform::Seat& seat, std::string_view id)
     return std::move(*all);
   }
   if (!displays) throw EngineError(capture_error_text(displays.error()));
-  const auto same_id = std::ranges::find(*displays, id, display_selection_id);
-  if (same_id != displays->end()) return *same_id;
-  // Numbers change when displays come and go; names stay.
-  std::string_view name = id;
-  if (take_field(name) && take_field(name) && take_field(name)) {
-    const auto same_name = std::ranges::find(*displays, name, &DisplayInfo::name);
-    if (same_name != displays->end()) return *same_name;
-  }
+  if (const DisplayInfo* const found = find_display(*displays, id)) return *found;
   if (displays->empty()) throw EngineError("The selected display is unavailable");
   return displays->front();
+}
+
+bool display_is_available(platform::Seat& seat, std::string_view id) {
+  return is_valid_display_id(id) && find_display(list_capture_displays(seat, false), id) != nullptr;
 }
 
 std::optional<DisplayInfo> resolve_display_target(platform::Seat& seat, std::string_view id) {

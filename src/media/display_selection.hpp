@@ -35,7 +35,10 @@ std::vector<std::string> display_choice_ids(platform::Seat& seat, std::string_vi
 /// none.
 DisplayInfo resolve_display_selection(platform::Seat& seat, std::string_view id);
 
-/// The same, and nothing instead of a failure.
+/// Whether exactly this display is there, by its id or by its name. Blocks.
+bool display_is_available(platform::Seat& seat, std::string_view id);
+
+/// The same as `resolve_display_selection`, and nothing instead of a failure.
 std::optional<DisplayInfo> resolve_display_target(platform::Seat& seat, std::string_view id);
 
 /// Resolves the id and starts capturing there.

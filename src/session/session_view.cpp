@@ -1,6 +1,12 @@
 #include "session/session_view.hpp"
 
+#include <algorithm>
+
 namespace zelto::session {
+
+bool SessionView::peer_offers(std::string_view feature) const {
+  return std::ranges::find(peer_features, feature) != peer_features.end();
+}
 
 void SessionView::revoke_grants() {
   control = control_pending = control_known = clipboard = files = recording_permitted = false;

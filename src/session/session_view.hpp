@@ -3,6 +3,7 @@
 #include <cstdint>
 #include <optional>
 #include <string>
+#include <string_view>
 #include <utility>
 #include <vector>
 
@@ -41,6 +42,9 @@ struct SessionView {
   std::vector<std::string> peer_features;
   bool joined_session = false;
   bool switched = false;
+
+  /// Whether the engine on the other side knows this word.
+  bool peer_offers(std::string_view feature) const;
 
   /// What the host allowed ends, and so does its recording.
   void revoke_grants();
