@@ -70,6 +70,21 @@ void conversion(benchmark::State& state, Draw draw) {
   }
 }
 
+/// A screen of another size than the pictures that are sent, with some changed rows in its middle.
+void scaling(benchmark::State& state, std::size_t screen_width, std::size_t screen_height, std::size_t changed_rows) {
+  const SharedFrame screen = test_pictures::text(screen_width, screen_height);
+  const std::size_t first = (screen_height - changed_rows) / 2;
+  YuvPicture<i420> picture(width, height);
+  for (auto _ : state) {
+    picture.draw(*screen, {first, first + changed_rows});
+    benchmark::DoNotOptimize(picture.bytes().data());
+  }
+}
+BENCHMARK_CAPTURE(scaling, 20_rows_of_2560x1440, 2560, 1440, 20)->Unit(benchmark::kMillisecond);
+BENCHMARK_CAPTURE(scaling, 20_rows_of_3840x2160, 3840, 2160, 20)->Unit(benchmark::kMillisecond);
+BENCHMARK_CAPTURE(scaling, all_of_2560x1440, 2560, 1440, 1440)->Unit(benchmark::kMillisecond);
+BENCHMARK_CAPTURE(scaling, all_of_3840x2160, 3840, 2160, 2160)->Unit(benchmark::kMillisecond);
+
 /// Everything from the picture to its validated unit.
 void encode(benchmark::State& state, Draw draw) {
   Scene scene(draw);

@@ -13,6 +13,7 @@ namespace {
 
 constexpr std::chrono::seconds longest_start{10};
 constexpr std::chrono::seconds longest_stop{3};
+constexpr const char* broken_owner = "Display capture owner failed";
 
 }  // namespace
 
@@ -26,7 +27,14 @@ CaptureWorker start_capture_worker(std::shared_ptr<platform::Seat> seat, const D
                                                           worker.stop_}]() mutable {
     async::name_this_thread("zelto-display-capture");
     async::leave_signals_to_application();
-    return run_display_capture_thread(std::move(context));
+    const auto slot = context.slot;
+    try {
+      return run_display_capture_thread(std::move(context));
+    } catch (...) {
+      // Whoever shows the pictures would wait for the next one for ever.
+      slot->publish_capture_error(CaptureError::failed(broken_owner));
+      throw;
+    }
   });
   worker.result_ = body.get_future();
   try {
@@ -78,7 +86,7 @@ std::optional<std::string> CaptureWorker::stop_capture_worker() {
   try {
     return result_.get();
   } catch (...) {
-    return "Display capture owner failed";
+    return broken_owner;
   }
 }
 

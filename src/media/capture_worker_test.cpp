@@ -110,6 +110,15 @@ TEST(CaptureWorker, EndsWithTheErrorThatStoppedIt) {
   EXPECT_EQ(worker.stop_capture_worker(), sentence);
 }
 
+TEST(CaptureWorker, ShowsThatItsThreadBroke) {
+  const auto seat = seat_with_small_display();
+  seat->with_script([](Script& script) { script.during_grab = [](Script&) { throw std::runtime_error("broken"); }; });
+  CaptureWorker worker = start_capture_worker(seat, small_display);
+  EXPECT_EQ(capture_error_text(worker.slot()->wait_for_captured_frame(0, seconds(5)).error()),
+            "capture stopped: Display capture owner failed");
+  EXPECT_EQ(worker.stop_capture_worker(), "Display capture owner failed");
+}
+
 TEST(CaptureWorker, GivesUpOnAThreadThatHangs) {
   const auto seat = seat_with_small_display();
   std::promise<void> end;
@@ -143,6 +152,10 @@ TEST(CaptureWorker, FollowsAMonitorThatChanges) {
   const SharedFrame moved = wait_for_picture(worker, has_width(400));
   EXPECT_EQ(color_at(*moved, 0, 0), green);
   EXPECT_EQ(color_at(*moved, 10, 0), red);
+
+  // As when the lid of a laptop is closed.
+  server.set_monitors({{"right", {0, 0, 500, 500}}});
+  wait_for_picture(worker, has_width(500));
   EXPECT_EQ(worker.stop_capture_worker(), std::nullopt);
 }
 

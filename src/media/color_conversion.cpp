@@ -63,6 +63,34 @@ ZELTO_INLINE void rows_to_yuv(const std::uint8_t* upper, const std::uint8_t* low
   chroma_row<format>(upper, lower, width, to.u + row / 2 * to.chroma_stride, to.v + row / 2 * to.chroma_stride);
 }
 
+template <class Left>
+ZELTO_INLINE void boxes_to_pixels(const std::uint8_t* __restrict upper, const std::uint8_t* __restrict lower,
+                                  Left left_of, std::size_t width, std::uint8_t* __restrict out) {
+  constexpr std::uint64_t even_bytes = 0x00ff00ff00ff00ff;
+#pragma clang loop vectorize_width(8)
+  for (std::size_t x = 0; x < width; ++x) {
+    const std::size_t left = 4 * left_of(x);
+    const auto above = load<std::uint64_t>(upper + left), below = load<std::uint64_t>(lower + left);
+    const std::uint64_t evens = (above & even_bytes) + (below & even_bytes);
+    const std::uint64_t odds = ((above >> 8) & even_bytes) + ((below >> 8) & even_bytes);
+    const std::uint32_t even_sum = static_cast<std::uint32_t>(evens) + static_cast<std::uint32_t>(evens >> 32);
+    const std::uint32_t odd_sum = static_cast<std::uint32_t>(odds) + static_cast<std::uint32_t>(odds >> 32);
+    const std::uint32_t pixel =
+        ((even_sum + 0x00020002) >> 2 & 0x00ff00ff) | ((odd_sum + 0x00020002) << 6 & 0xff00ff00);
+    std::memcpy(out + 4 * x, &pixel, 4);
+  }
+}
+
+ZELTO_INLINE void scale_row(const std::uint8_t* upper, const std::uint8_t* lower, const std::uint32_t* lefts,
+                            std::size_t width, std::uint8_t* out) {
+  // The common case of half the size needs no table, and then the compiler loads whole vectors.
+  if (width > 1 && lefts[width - 1] == 2 * (width - 1)) {
+    boxes_to_pixels(upper, lower, [](std::size_t x) { return 2 * x; }, width, out);
+  } else {
+    boxes_to_pixels(upper, lower, [lefts](std::size_t x) { return std::size_t{lefts[x]}; }, width, out);
+  }
+}
+
 ZELTO_INLINE std::uint32_t to_byte(int value) {
   return static_cast<std::uint32_t>(std::clamp(value, 0, 255));
 }
@@ -122,6 +150,11 @@ void run(const Arguments&... arguments) {
 }
 
 }  // namespace
+
+void mean_of_boxes(const std::uint8_t* upper, const std::uint8_t* lower, std::span<const std::uint32_t> lefts,
+                   std::uint8_t* out) {
+  run<scale_row>(upper, lower, lefts.data(), lefts.size(), out);
+}
 
 template <YuvFormat format>
 void bgra_rows_to_yuv(const std::uint8_t* upper, const std::uint8_t* lower, std::size_t width, std::size_t row,

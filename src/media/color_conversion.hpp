@@ -2,6 +2,7 @@
 
 #include <cstddef>
 #include <cstdint>
+#include <span>
 
 namespace zelto::media {
 
@@ -27,6 +28,11 @@ struct YuvPlanes {
   std::size_t luma_stride;
   std::size_t chroma_stride;
 };
+
+/// Makes a row of a picture of another size. Each pixel is the rounded mean of a box of two by two pixels; `lefts`
+/// tells where on the two rows each box begins, which is never at their last pixel.
+void mean_of_boxes(const std::uint8_t* upper, const std::uint8_t* lower, std::span<const std::uint32_t> lefts,
+                   std::uint8_t* out);
 
 /// Converts the rows `row` and `row + 1`; `row` and `width` are even.
 template <YuvFormat format>

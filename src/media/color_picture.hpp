@@ -13,14 +13,14 @@ public:
   /// Both sides are even.
   YuvPicture(std::size_t width, std::size_t height);
 
-  /// Takes over the changed rows. A frame of another size is scaled, and then drawn anew as a whole.
+  /// Takes over the changed rows. A frame of another size is scaled. The first frame of each size is drawn as a whole.
   void draw(const BgraFrame& frame, RowRange changed);
 
   BytesView bytes() const { return samples_; }
   YuvPlanes<std::uint8_t> planes();
 
 private:
-  void draw_scaled(const BgraFrame& frame);
+  void draw_scaled(const BgraFrame& frame, RowRange changed);
 
   std::size_t width_;
   std::size_t height_;

@@ -2,6 +2,8 @@
 
 #include <gtest/gtest.h>
 
+#include <cstdio>
+#include <cstdlib>
 #include <deque>
 
 #include "media/encoder_software.hpp"
@@ -43,6 +45,16 @@ TEST(H264Decoder, SaysWhyItDecodesInSoftware) {
   EXPECT_EQ("MF H.264 decoder unavailable (0x887A0002); falling back to OpenH264\n",
             testing::internal::GetCapturedStderr());
   EXPECT_FALSE(hardware_decoder_available());
+}
+
+TEST(H264Decoder, OpensAlsoWhenItCannotSayWhy) {
+  // In a process of its own, since what it does to the standard error stream stays.
+  const auto opens_on_full_disk = [] {
+    if (std::freopen("/dev/full", "w", stderr) == nullptr || std::setvbuf(stderr, nullptr, _IONBF, 0) != 0)
+      return false;
+    return open_h264_decoder({1920, 1080}).has_value();
+  };
+  EXPECT_EXIT(std::exit(opens_on_full_disk() ? 0 : 1), testing::ExitedWithCode(0), "");
 }
 
 TEST(H264Decoder, FollowsTheStreamFromItsFirstKeyframe) {

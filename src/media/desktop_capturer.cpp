@@ -23,15 +23,12 @@ bool is_at(const platform::DisplayOutput& output, const DisplayInfo& target) {
          std::int64_t{output.bottom} - output.top == target.height;
 }
 
-tl::expected<platform::DisplayOutput, CaptureError> find_output(platform::Displays& displays,
-                                                                const DisplayInfo& target) {
-  const auto outputs = displays.outputs();
-  if (!outputs) return tl::unexpected(capture_error_from(outputs.error()));
-  const auto found = std::ranges::find_if(*outputs, [&](const platform::DisplayOutput& output) {
+/// Why a target is not among the outputs: another one has its place, or there are fewer now.
+CaptureError reason_for_absence(const std::vector<platform::DisplayOutput>& outputs, const DisplayInfo& target) {
+  const bool is_replaced = std::ranges::any_of(outputs, [&](const platform::DisplayOutput& output) {
     return output.adapter == target.adapter && output.output == target.output;
   });
-  if (found == outputs->end()) return tl::unexpected(capture_error_from(platform::Failure::not_found()));
-  return *found;
+  return is_replaced ? target_unavailable : capture_error_from(platform::Failure::not_found());
 }
 
 /// Gives the picture back to its source on every way out.
@@ -86,9 +83,11 @@ tl::expected<void, CaptureError> DesktopCapturer::open_all_displays() {
 }
 
 tl::expected<void, CaptureError> DesktopCapturer::open_display() {
-  const auto output = find_output(seat_->displays(), target_);
-  if (!output) return tl::unexpected(output.error());
-  if (!output->is_attached || output->name != target_.name) return tl::unexpected(target_unavailable);
+  const auto outputs = seat_->displays().outputs();
+  if (!outputs) return tl::unexpected(capture_error_from(outputs.error()));
+  const auto output = find_same_display(*outputs, target_);
+  if (output == outputs->end()) return tl::unexpected(reason_for_absence(*outputs, target_));
+  if (!output->is_attached) return tl::unexpected(target_unavailable);
   auto stream = seat_->screen().open_stream(*output);
   if (stream) {
     stream_ = std::move(*stream);
@@ -133,9 +132,10 @@ DesktopCapturer::Captured DesktopCapturer::capture_changed_region(Duration timeo
 
 tl::expected<BgraFrame, CaptureError> DesktopCapturer::capture_region_of_display() {
   if (!thread_on_input_desktop(seat_->desktops())) return tl::unexpected(target_unavailable);
-  const auto output = find_output(seat_->displays(), target_);
-  if (!output) return tl::unexpected(output.error());
-  if (!is_at(*output, target_)) return tl::unexpected(target_unavailable);
+  const auto outputs = seat_->displays().outputs();
+  if (!outputs) return tl::unexpected(capture_error_from(outputs.error()));
+  const auto output = find_same_display(*outputs, target_);
+  if (output == outputs->end() || !is_at(*output, target_)) return tl::unexpected(target_unavailable);
   return region_->capture_picture(seat_->desktops());
 }
 

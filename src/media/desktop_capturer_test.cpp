@@ -159,6 +159,20 @@ TEST_F(DesktopCapturerTest, CopiesADisplayThatGivesNoStream) {
   EXPECT_THAT(seat->take_log(), Contains("wait 100 ms").Times(5));
 }
 
+TEST_F(DesktopCapturerTest, KeepsADisplayWhenAnotherOneGoes) {
+  script([](Script& s) { s.stream_failure = Failure::system_call(95); });
+  auto capturer = open({"two", 0, 1, 1, 0, 1, 2}).value();
+  EXPECT_EQ(next(capturer), "1x2: 9 9");
+  script([](Script& s) {
+    s.outputs->erase(s.outputs->begin());
+    s.outputs->front().output = 0;
+    s.region = Bytes{8, 0, 0, 0, 9, 0, 0, 0};
+  });
+  EXPECT_EQ(next(capturer), "1x2: 8 9");
+  script([](Script& s) { s.outputs->clear(); });
+  EXPECT_EQ(next(capturer), "capture target is no longer available") << "it may come back";
+}
+
 TEST_F(DesktopCapturerTest, CopiesAllDisplaysWhileTheyStayAsTheyAre) {
   script([](Script& s) { s.region = Bytes{1, 0, 0, 0, 2, 0, 0, 0, 3, 0, 0, 0, 4, 0, 0, 0}; });
   auto capturer = open(both).value();

@@ -71,6 +71,30 @@ TEST(Displays, HaveACommonArea) {
   }
 }
 
+TEST(Displays, AreRecognisedWhenOthersComeAndGo) {
+  const auto at = [](std::string name, std::uint32_t output, std::int32_t left) {
+    return DisplayInfo{std::move(name), 0, output, left, 0, 100, 100};
+  };
+  const DisplayInfo wanted = at("HDMI-1", 1, 100);
+  struct Case {
+    const char* name;
+    std::vector<DisplayInfo> displays;
+    std::optional<std::size_t> found;
+  };
+  const Case cases[] = {
+      {"as it was", {at("eDP-1", 0, 0), at("HDMI-1", 1, 100)}, 1},
+      {"the first went", {at("HDMI-1", 0, 0)}, 0},
+      {"one came before it", {at("eDP-1", 0, 0), at("DP-1", 1, 100), at("HDMI-1", 2, 200)}, 2},
+      {"itself went", {at("eDP-1", 0, 0)}, std::nullopt},
+      {"names do not tell", {at("HDMI-1", 0, 0), at("HDMI-1", 1, 0)}, 1},
+      {"names and places do not tell", {at("HDMI-1", 2, 0), at("HDMI-1", 3, 0)}, std::nullopt},
+  };
+  for (const Case& c : cases) {
+    SCOPED_TRACE(c.name);
+    EXPECT_EQ(current_display(c.displays, wanted), c.found ? std::optional(c.displays[*c.found]) : std::nullopt);
+  }
+}
+
 TEST(DisplaySelection, KnowsTheFormOfAnId) {
   const std::pair<std::string, bool> cases[] = {
       {"dxgi:0:1:HDMI-1", true},

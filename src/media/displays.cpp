@@ -57,8 +57,7 @@ std::optional<DisplayInfo> all_displays_bounds(const std::vector<DisplayInfo>& d
 
 std::optional<DisplayInfo> current_display(const std::vector<DisplayInfo>& displays, const DisplayInfo& wanted) {
   if (wanted.is_combined()) return all_displays_bounds(displays);
-  const auto found =
-      std::ranges::find_if(displays, [&](const DisplayInfo& display) { return display.is_same_display(wanted); });
+  const auto found = find_same_display(displays, wanted);
   return found == displays.end() ? std::nullopt : std::optional(*found);
 }
 

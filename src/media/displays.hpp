@@ -1,5 +1,6 @@
 #pragma once
 
+#include <algorithm>
 #include <cstdint>
 #include <optional>
 #include <string>
@@ -26,10 +27,6 @@ struct DisplayInfo {
   bool is_combined() const { return adapter == all_adapters; }
   platform::Rectangle area() const { return {left, top, width, height}; }
 
-  /// True for the same display, wherever it is now.
-  bool is_same_display(const DisplayInfo& other) const {
-    return name == other.name && adapter == other.adapter && output == other.output;
-  }
   bool operator==(const DisplayInfo&) const = default;
 };
 
@@ -38,6 +35,17 @@ tl::expected<std::vector<DisplayInfo>, CaptureError> list_displays(platform::Dis
 
 /// The entry for all displays together; nothing when there are none or their area is too large.
 std::optional<DisplayInfo> all_displays_bounds(const std::vector<DisplayInfo>& displays);
+
+/// Finds a display in a new list of displays or outputs. Places there shift when others come and go, so a name that is
+/// unique decides alone.
+template <class List>
+auto find_same_display(const List& list, const DisplayInfo& wanted) {
+  const auto has_name = [&](const auto& entry) { return entry.name == wanted.name; };
+  const bool is_unique = std::ranges::count_if(list, has_name) == 1;
+  return std::ranges::find_if(list, [&](const auto& entry) {
+    return has_name(entry) && (is_unique || (entry.adapter == wanted.adapter && entry.output == wanted.output));
+  });
+}
 
 /// The display as it is now, or the present area of all of them; nothing when it is gone.
 std::optional<DisplayInfo> current_display(const std::vector<DisplayInfo>& displays, const DisplayInfo& wanted);

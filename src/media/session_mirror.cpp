@@ -17,7 +17,8 @@ bool begins_a_stream(BytesView access_unit) {
 }  // namespace
 
 void SessionMirror::mirror_encoded_frame(BytesView access_unit, Instant captured_at) {
-  if (state_->receivers == 0) return;
+  // What follows the end would push it out of the line before a slow watcher sees it.
+  if (state_->is_closed || state_->receivers == 0) return;
   state_->frames.send(std::make_shared<const MirrorFrame>(
       MirrorFrame{SecretBytes(access_unit.begin(), access_unit.end()), captured_at, begins_a_stream(access_unit)}));
 }

@@ -34,7 +34,7 @@ public:
   SessionMirror(const SessionMirror&) = delete;
   SessionMirror& operator=(const SessionMirror&) = delete;
 
-  /// For each encoded picture. Costs nothing while nobody watches.
+  /// For each encoded picture. Costs nothing while nobody watches, and does nothing once another mirror took over.
   void mirror_encoded_frame(BytesView access_unit, Instant captured_at);
 
   /// True once after somebody joined or lost pictures, who can only go on with a keyframe.

@@ -59,8 +59,12 @@ TEST(SessionMirror, ClosesWhenItIsReplaced) {
   SessionMirrors mirrors;
   const auto old = mirrors.new_session_mirror();
   auto watcher = mirrors.subscribe_session_mirror();
+  auto late_watcher = mirrors.subscribe_session_mirror();
   const auto replacement = mirrors.new_session_mirror();
   EXPECT_EQ(take_from(*watcher), "closed");
+  for (int i = 0; i < 20; ++i) old->mirror_encoded_frame(Bytes{1}, {});  // its host does not know yet
+  EXPECT_EQ(take_from(*late_watcher), "closed");
+  EXPECT_EQ(take_from(*late_watcher), "nothing");
   EXPECT_EQ(mirrors.acquire_session_mirror(), replacement);
 }
 
