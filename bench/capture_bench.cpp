@@ -37,10 +37,19 @@ void full_screen_video(platform::WatcherWindow& window, std::uint32_t step) {
   window.paint({0, 0, 1920, 1080}, step * 77);
 }
 
+/// A program that never rests on the other monitor.
+void busy_neighbour(platform::WatcherWindow& window, std::uint32_t step) {
+  for (std::uint32_t part = 0; part < 8; ++part) {
+    window.paint({1000 + static_cast<std::int32_t>(part) * 100, 100, 90, 800}, step * 77 + part);
+    std::this_thread::sleep_for(std::chrono::milliseconds(1));
+  }
+}
+
 /// Captures a screen of 1920x1080 for two seconds while something is painted 60 times a second. Tells what the
 /// capturing thread and the X server need of a core each, and what the thread needs for one picture.
 void capture(benchmark::State& state, void (*paint)(platform::WatcherWindow&, std::uint32_t), std::string_view target) {
   platform::VirtualServer server({1920, 1080});
+  if (target == "left") server.set_monitors({{"left", {0, 0, 960, 1080}}, {"right", {960, 0, 960, 1080}}});
   platform::WatcherWindow window(server.display());
   window.paint({0, 0, 10, 10}, 0xffffff);
   const auto seat = platform::x11_seat(server.display());
@@ -81,6 +90,7 @@ void capture(benchmark::State& state, void (*paint)(platform::WatcherWindow&, st
 
 BENCHMARK_CAPTURE(capture, still, still, "one")->Iterations(1)->Unit(benchmark::kSecond);
 BENCHMARK_CAPTURE(capture, still_all_displays, still, "all")->Iterations(1)->Unit(benchmark::kSecond);
+BENCHMARK_CAPTURE(capture, still_beside_busy, busy_neighbour, "left")->Iterations(1)->Unit(benchmark::kSecond);
 BENCHMARK_CAPTURE(capture, typed_line, typed_line, "one")->Iterations(1)->Unit(benchmark::kSecond);
 BENCHMARK_CAPTURE(capture, scrolling_window, scrolling_window, "one")->Iterations(1)->Unit(benchmark::kSecond);
 BENCHMARK_CAPTURE(capture, full_screen_video, full_screen_video, "one")->Iterations(1)->Unit(benchmark::kSecond);

@@ -104,7 +104,8 @@ Result<bool> X11AreaCopy::wait_for_change(Duration limit) {
     read_events();
     if (!x_->is_alive()) return tl::unexpected(Failure::access_lost());
     if (has_news_ || !changed_.empty()) {
-      const Instant earliest = last_refresh_ + shortest_interval;
+      // Damage elsewhere on the screen is news, too, and may come all the time.
+      const Instant earliest = last_look_ + shortest_interval;
       std::this_thread::sleep_until(std::min(earliest, end));
       if (earliest > end) return false;
       if (const auto taken = take_damage(); !taken) return tl::unexpected(taken.error());
@@ -128,6 +129,7 @@ void X11AreaCopy::read_events() {
 }
 
 Result<void> X11AreaCopy::take_damage() {
+  last_look_ = SteadyClock::now();
   if (!hears_of_changes()) {
     add_rows({0, area_.height});
     return {};
@@ -166,7 +168,6 @@ void X11AreaCopy::add_rows(Rows rows) {
 }
 
 Result<std::span<const std::uint8_t>> X11AreaCopy::refresh() {
-  last_refresh_ = SteadyClock::now();
   read_events();
   if (const auto taken = take_damage(); !taken) return tl::unexpected(taken.error());
   for (const Rows& rows : changed_) {

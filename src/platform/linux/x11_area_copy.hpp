@@ -59,7 +59,7 @@ private:
   xcb_xfixes_region_t damaged_parts_ = XCB_NONE;
   bool has_news_ = false;
   std::vector<Rows> changed_;  // apart from each other and in order
-  Instant last_refresh_{};
+  Instant last_look_{};
 };
 
 }  // namespace zelto::platform

@@ -1,6 +1,7 @@
 #include "platform/linux/x11_clipboard.hpp"
 
 #include <algorithm>
+#include <atomic>
 #include <string>
 #include <string_view>
 #include <thread>
@@ -28,7 +29,8 @@ public:
 
   ~Owner() {
     if (!thread_.joinable()) return;
-    // An event that only this window gets ends the wait for events.
+    is_closing_ = true;
+    // An event ends the wait for events.
     xcb_client_message_event_t end{};
     end.response_type = XCB_CLIENT_MESSAGE;
     end.format = 32;
@@ -67,7 +69,7 @@ private:
     async::leave_signals_to_application();
     while (const X11Reply<xcb_generic_event_t> event{xcb_wait_for_event(*x_)}) {
       const std::uint8_t type = event->response_type & 0x7f;
-      if (type == XCB_CLIENT_MESSAGE) return;
+      if (is_closing_) return;
       if (type == XCB_SELECTION_REQUEST) {
         answer(reinterpret_cast<const xcb_selection_request_event_t&>(*event));
       } else if (type == XCB_SELECTION_CLEAR) {
@@ -115,6 +117,7 @@ private:
   xcb_atom_t clipboard_ = XCB_ATOM_NONE;
   xcb_atom_t targets_ = XCB_ATOM_NONE;
   std::vector<xcb_atom_t> forms_;
+  std::atomic<bool> is_closing_ = false;
   std::mutex mutex_;
   SecretText text_;
   std::thread thread_;

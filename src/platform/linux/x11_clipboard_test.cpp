@@ -5,6 +5,7 @@
 #include <memory>
 
 #include "base/error.hpp"
+#include "platform/linux/x11_connection.hpp"
 #include "platform/linux/x11_seat.hpp"
 #include "platform/scripted/virtual_server.hpp"
 
@@ -46,6 +47,21 @@ TEST(X11Clipboard, HandsTextsToOtherPrograms) {
   EXPECT_EQ(refusal(clipboard, longest + "x"), "The clipboard does not contain supported plain text");
   EXPECT_EQ(refusal(clipboard, std::string_view("a\0b", 3)), "The clipboard does not contain supported plain text");
   EXPECT_EQ(refusal(x11_seat(":99999")->clipboard(), "lost"), "The local clipboard could not complete this operation");
+}
+
+TEST(X11Clipboard, HeedsNoMessagesOfOtherPrograms) {
+  const VirtualServer server;
+  const auto seat = x11_seat(server.display());
+  set_local_clipboard_text(seat->clipboard(), SecretText("still there"));
+  const auto x = X11Connection::open(server.display()).value();
+  const auto owner = x->reply(xcb_get_selection_owner_reply, xcb_get_selection_owner(*x, x->atom("CLIPBOARD"))).value();
+  xcb_client_message_event_t message{};
+  message.response_type = XCB_CLIENT_MESSAGE;
+  message.format = 32;
+  message.window = owner->owner;
+  message.type = x->atom("WM_PROTOCOLS");
+  ASSERT_TRUE(x->check(xcb_send_event_checked(*x, 0, owner->owner, 0, reinterpret_cast<const char*>(&message))));
+  EXPECT_EQ(pasted(server), "still there");
 }
 
 }  // namespace

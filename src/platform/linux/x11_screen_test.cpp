@@ -4,6 +4,7 @@
 #include <chrono>
 #include <cstring>
 
+#include "platform/linux/x11_area_copy.hpp"
 #include "platform/linux/x11_seat.hpp"
 #include "platform/scripted/virtual_server.hpp"
 #include "platform/scripted/watcher_window.hpp"
@@ -105,6 +106,22 @@ TEST(X11Screen, PutsQuickChangesTogether) {
   }
   EXPECT_LE(pictures, 21);
   EXPECT_GE(pictures, 5);
+}
+
+TEST(X11Screen, LooksSeldomWhileOnlyTheOtherMonitorIsBusy) {
+  TwoMonitors screen;
+  const auto copy = X11AreaCopy::open(screen.server.display(), {0, 0, 400, 300}).value();
+  ASSERT_TRUE(copy->refresh());
+  const std::jthread painter([&](const std::stop_token& stop) {
+    for (std::uint32_t color = 1; !stop.stop_requested(); ++color) {
+      screen.window.paint({400, 0, 10, 10}, color);
+      std::this_thread::sleep_for(milliseconds(1));
+    }
+  });
+  const auto requests = [&] { return xcb_no_operation(copy->connection()).sequence; };
+  const auto before = requests();
+  EXPECT_FALSE(copy->wait_for_change(milliseconds(320)).value());
+  EXPECT_LE(requests() - before, 2 * 21u) << "two for each look";
 }
 
 TEST(X11Screen, LosesAStreamWithItsMonitorServerOrSession) {

@@ -6,6 +6,7 @@
 
 #include "base/secret.hpp"
 #include "base/text.hpp"
+#include "platform/linux/x11_borrowed_keys.hpp"
 
 namespace zelto::platform {
 namespace {
@@ -114,6 +115,10 @@ bool X11Typist::sit_down_at(const std::string& desktop) {
     auto opened = X11Keyboard::open(desktop);
     if (!opened) return false;
     keyboard_ = std::move(*opened);
+    // Those of an engine that ended without giving them back count as ours from now on.
+    for (const KeySymbols& noted : noted_borrowed_keys(keyboard_->connection())) {
+      if (!is_borrowed(noted.key) && keyboard_->has_symbols(noted)) borrowed_.push_back(noted);
+    }
   }
   // Whoever loads another layout takes the keys back.
   std::erase_if(borrowed_, [&](const KeySymbols& key) { return !keyboard_->has_symbols(key); });
@@ -128,17 +133,18 @@ void X11Typist::give_keys_back() {
   for (const KeySymbols& key : borrowed_) {
     if (keyboard_->has_symbols(key)) emptied.push_back({key.key});
   }
-  keyboard_->set_symbols(std::move(emptied));
+  if (keyboard_->set_symbols(std::move(emptied))) note_borrowed_keys(keyboard_->connection(), {});
   borrowed_.clear();
+}
+
+bool X11Typist::is_borrowed(xcb_keycode_t key) const {
+  return std::ranges::find(borrowed_, key, &KeySymbols::key) != borrowed_.end();
 }
 
 bool X11Typist::borrow_keys_for(std::span<const char32_t> text) {
   std::vector<KeySymbols> keys = borrowed_;
   for (const xcb_keycode_t key : keyboard_->unused_keys()) keys.push_back({key});
 
-  const auto is_borrowed = [&](xcb_keycode_t key) {
-    return std::ranges::find(borrowed_, key, &KeySymbols::key) != borrowed_.end();
-  };
   std::set<xkb_keysym_t> wanted;
   std::vector<xkb_keysym_t> missing;
   for (const char32_t character : text) {
@@ -165,6 +171,10 @@ bool X11Typist::borrow_keys_for(std::span<const char32_t> text) {
 
   std::erase_if(keys,
                 [](const KeySymbols& key) { return key.plain == XKB_KEY_NoSymbol && key.shifted == XKB_KEY_NoSymbol; });
+  // What they carry now is noted, too: this process may end before the next step.
+  std::vector<KeySymbols> noted = borrowed_;
+  noted.insert(noted.end(), keys.begin(), keys.end());
+  note_borrowed_keys(keyboard_->connection(), noted);
   if (!keyboard_->set_symbols(keys)) return false;
   borrowed_ = std::move(keys);
   return keyboard_->update().has_value();

@@ -34,6 +34,7 @@ private:
 
   bool sit_down_at(const std::string& desktop);
   void give_keys_back();
+  bool is_borrowed(xcb_keycode_t key) const;
 
   /// Puts the next characters of a text on borrowed keys, as many as there is room for.
   bool borrow_keys_for(std::span<const char32_t> text);
