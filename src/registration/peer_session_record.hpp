@@ -44,17 +44,33 @@ struct PeerSessionRecord {
   std::uint8_t renewal_attempts = 0;
 
   PeerLink link;
-  std::optional<PeerLink> previous_link;             // goes on until the new connection has taken over
-  std::optional<session::ConnectionFlags> handover;  // of the connection from which the next one takes over
-  std::vector<wire::Signal> pending_signals;         // for a connection that is not launched yet
-  bool stop_requested = false;                       // by this side
-  async::StopOwner stop;                             // ends the session
-  std::shared_ptr<session::Session> session;         // once it is accepted
+  std::optional<PeerLink> previous_link;      // carries the session until the new connection has taken over
+  std::vector<wire::Signal> pending_signals;  // for a connection that is not launched yet
+  bool stop_requested = false;                // by this side
+  async::StopOwner stop;                      // ends the session
+  std::shared_ptr<session::Session> session;  // once it is accepted
 
   const Uuid& session_id() const { return link.session_id; }
   bool is_called(const Uuid& id) const { return link.session_id == id || peer_id == id; }
   bool is_launched() const { return static_cast<bool>(link.signals); }
   bool is_stopped() const { return stop.flag().is_raised(); }
+
+  /// Whether the acceptance that this record waits for is still covered by the consent of the person, or awaited here.
+  bool renewed_within_30s(BootInstant now) const;
+
+  /// True for the first one who asks.
+  bool request_peer_stop();
+
+  void forget_renewal_attempt() {
+    renewal_attempted_at.reset();
+    renewal_attempts = 0;
+  }
+
+  /// Takes over what the other side has proved about itself, and for how long.
+  void set_peer_ticket(wire::DeviceTicket ticket);
 };
+
+/// The colleagues as the application sees them.
+std::vector<session::SessionSummary> summarize_session_states(const std::vector<PeerSessionRecord>& records);
 
 }  // namespace zelto::registration

@@ -2,6 +2,7 @@
 
 #include <deque>
 #include <functional>
+#include <map>
 #include <optional>
 #include <vector>
 
@@ -47,14 +48,33 @@ struct RegistrationState {
     BootInstant asked_at;
   };
   std::vector<Resumption> resumed_sessions;           // that the service has not taken up again yet
+  std::vector<Uuid> ended_while_held;                 // of those: what the person has ended meanwhile
   std::vector<PeerSessionRecord> colleague_sessions;  // of those who watch the main session
   RecentIds recent_session_ids;
   std::deque<wire::ServerMessage> held_messages;  // to be handled before the next one of the service
+
+  // Sessions whose host went away are asked for again, as the person did it. By the number that was called.
+  struct RememberedRequest {
+    std::optional<SecretText> code;
+    bool unattended = false;
+  };
+  struct RepeatedRequest {
+    session::command::Request request;
+    BootInstant since;
+    std::optional<BootInstant> repeated_at;
+  };
+  std::map<std::uint32_t, RememberedRequest> remembered_codes;
+  std::vector<RepeatedRequest> ask_again_queue;
+  std::map<std::uint32_t, BootInstant> ask_again_since;
 
   session::Moment now() const {
     const async::Clock& clock = registration.core.account->clock;
     return {BootInstant(clock.now().time_since_epoch()), clock.unix_now()};
   }
+
+  /// Removes the main session or one that this computer asked for, by the id of its connection. What the service still
+  /// says about it will be no surprise.
+  std::optional<PeerSessionRecord> take_session(const Uuid& session_id);
 
   /// Throws a `SessionError` when the message could not leave, which ends the run.
   async::Awaitable<> send(wire::ClientMessage message) { return send_service_message(connection, std::move(message)); }

@@ -21,6 +21,9 @@ struct SessionLine {
   std::vector<PeerSessionRecord> further_sessions;  // those that it asked for, in their order
 
   bool is_empty() const { return !main_session && further_sessions.empty(); }
+
+  /// By either of its ids. The main session comes first.
+  PeerSessionRecord* find_session_by_connection(const Uuid& id);
 };
 
 }  // namespace zelto::registration

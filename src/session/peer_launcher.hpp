@@ -20,10 +20,10 @@ namespace zelto::session {
 
 /// What the registration and one connection of a session tell each other while the connection lives. Copies share it.
 struct ConnectionFlags {
-  async::StopFlag stop;        // the connection is to end
-  async::Cell<bool> hold_end;  // while set, the end of the connection is not the end of the session
-  async::StopFlag done;        // nothing of the connection is left
-  async::StopFlag media_down;  // no picture comes by it any more
+  async::StopFlag stop;               // the connection is to end
+  async::Cell<bool> hold_end{false};  // while set, the end of the connection is not the end of the session
+  async::StopFlag done;               // nothing of the connection is left
+  async::StopFlag media_down;         // no picture comes by it any more
 };
 
 struct PeerSessionStart;
