@@ -57,6 +57,15 @@ using BackendResult = tl::expected<T, BackendFailure>;
 
 inline constexpr tl::unexpected<BackendFailure> refused(BackendFailure::refused);
 
+using zelto::require;
+
+/// The answer; without one the operation ends with this sentence.
+template <class T>
+T require(BackendResult<T> answer, std::string_view sentence) {
+  if (!answer) throw EngineError(std::string(sentence));
+  return *std::move(answer);
+}
+
 /// The body of an answer that is a success.
 async::Awaitable<BackendResult<SecretText>> read_backend_body(net::HttpResult<net::HttpAnswer> answer);
 

@@ -4,13 +4,12 @@
 
 #include "backend/enrollment.hpp"
 #include "backend/input_checks.hpp"
+#include "backend/paging.hpp"
 #include "base/text.hpp"
 #include "net/form.hpp"
 
 namespace zelto::backend {
 namespace {
-
-constexpr std::size_t page_size = 50;
 
 async::Awaitable<BackendResult<DirectoryPage>> list_personal(const BackendClient& client, std::string_view token,
                                                              std::string_view search, std::uint32_t after) {
@@ -32,7 +31,7 @@ SecretText directory_path(std::string_view search, std::optional<std::uint32_t> 
   net::FormFields fields = {{"select", "device_id,connection_id,generation,devices!inner(id,name,os)"},
                             {"revoked_at", "is.null"},
                             {"order", "connection_id.asc"},
-                            {"limit", "51"}};
+                            {"limit", page_limit}};
   if (after) fields.emplace_back("connection_id", beyond);
   if (!search.empty()) fields.emplace_back("devices.name", pattern);
   SecretText path("/rest/v1/remote_device_enrollments?");
@@ -46,47 +45,23 @@ bool is_sound(const DirectoryRow& row) {
          is_received_name(row.devices.os, 80);
 }
 
-/// One row more than a page holds says that there is another page.
-BackendResult<DirectoryPage> page_of(std::vector<DirectoryRow> rows, std::uint32_t after) {
-  if (rows.size() > page_size + 1) return refused;
-  DirectoryPage page;
-  for (DirectoryRow& row : rows) {
-    if (!is_sound(row) || row.connection_id <= after) return refused;
-    after = row.connection_id;
-    page.entries.push_back({std::move(row.devices.name), std::move(row.devices.os), row.device_id, row.connection_id});
-  }
-  if (page.entries.size() > page_size) {
-    page.entries.pop_back();
-    page.next_after = page.entries.back().connection_id;
-  }
-  return page;
-}
-
 }  // namespace
-
-SecretText pattern_holding(std::string_view text) {
-  SecretText pattern("ilike.*");
-  for (const char c : text) {
-    if (std::string_view("\\%_*").find(c) != std::string_view::npos) pattern.push_back('\\');
-    pattern.push_back(c);
-  }
-  pattern.push_back('*');
-  return pattern;
-}
 
 async::Awaitable<BackendResult<DirectoryPage>> list_enrolled_devices(const BackendClient& client,
                                                                      std::string_view token, std::string_view search,
                                                                      std::optional<std::uint32_t> after,
                                                                      bool personal) {
-  constexpr std::size_t longest_search = 160;
-  if (search.size() > longest_search || has_control_characters(search) || (after && !is_connection_id(*after))) {
-    co_return refused;
-  }
+  if (!is_search(search) || (after && !is_connection_id(*after))) co_return refused;
   if (personal) co_return co_await list_personal(client, token, search, after.value_or(0));
   const SecretText path = directory_path(search, after);
-  auto rows = co_await get_backend_json(client, path, token, decode_directory_rows);
-  if (!rows) co_return tl::unexpected(rows.error());
-  co_return page_of(*std::move(rows), after.value_or(0));
+  auto found = page_of(co_await get_backend_json(client, path, token, decode_directory_rows),
+                       &DirectoryRow::connection_id, after.value_or(0), is_sound);
+  if (!found) co_return tl::unexpected(found.error());
+  DirectoryPage page{.next_after = found->next};
+  for (DirectoryRow& row : found->rows) {
+    page.entries.push_back({std::move(row.devices.name), std::move(row.devices.os), row.device_id, row.connection_id});
+  }
+  co_return page;
 }
 
 async::Awaitable<BackendResult<Uuid>> rpc_remote_add_device(const BackendClient& client, std::string_view token,
@@ -94,10 +69,8 @@ async::Awaitable<BackendResult<Uuid>> rpc_remote_add_device(const BackendClient&
                                                             std::string_view device_os) {
   const std::string_view name = trim(device_name);
   if (!checked_display_name(name) || !is_device_os(device_os) || target_client.is_nil()) co_return refused;
-  const auto staff = co_await require_staff(client, token);
-  if (!staff) co_return tl::unexpected(staff.error());
-  const auto device = co_await post_backend_json(
-      client, "remote_add_device", token,
+  const auto device = co_await post_as_staff(
+      client, token, "remote_add_device",
       json::object({{"target_client", target_client}, {"device_name", name}, {"device_os", device_os}}),
       decode_json_uuid);
   if (device && device->is_nil()) co_return refused;

@@ -48,7 +48,4 @@ async::Awaitable<BackendResult<Uuid>> rpc_remote_add_device(const BackendClient&
 async::Awaitable<BackendResult<bool>> rpc_remote_quick_phone_claim(const BackendClient& client, std::string_view token,
                                                                    std::uint32_t connection);
 
-/// A filter for names that hold the text, whatever it is made of.
-SecretText pattern_holding(std::string_view text);
-
 }  // namespace zelto::backend

@@ -26,6 +26,11 @@ bool is_lower_hex(std::string_view text, std::size_t size) {
 
 }  // namespace
 
+std::optional<std::string_view> trimmed(std::optional<std::string_view> text) {
+  const std::string_view rest = trim(text.value_or(""));
+  return rest.empty() ? std::nullopt : std::optional(rest);
+}
+
 bool has_control_characters(std::string_view text, bool allow_line_breaks) {
   while (!text.empty()) {
     const char32_t character = take_character(text);
@@ -58,15 +63,14 @@ std::string_view parse_member_role(std::string_view role, bool allow_owner) {
 }
 
 std::optional<std::string> parse_report_period(std::optional<std::string_view> bound) {
-  const std::string_view text = trim(bound.value_or(""));
-  if (text.empty()) return std::nullopt;
+  const auto text = trimmed(bound);
+  if (!text) return std::nullopt;
   const auto fits = [](char c) {
     return is_ascii_digit(c) || std::string_view(" +-.:TZ").find(c) != std::string_view::npos;
   };
-  if (text.size() > 40 || !is_ascii_digit(text.front()) || !std::ranges::all_of(text, fits)) {
-    throw saas_invalid_input_error("Choose a valid period");
-  }
-  return std::string(text);
+  require_input(text->size() <= 40 && is_ascii_digit(text->front()) && std::ranges::all_of(*text, fits),
+                "Choose a valid period");
+  return std::string(*text);
 }
 
 std::string normalize_session_note(std::string_view note) {

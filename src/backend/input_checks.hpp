@@ -18,6 +18,9 @@ constexpr bool is_connection_id(std::uint32_t number) {
   return number >= 100'000'000 && number <= 999'999'999;
 }
 
+/// The text without white space around it; nothing when nothing else is in it.
+std::optional<std::string_view> trimmed(std::optional<std::string_view> text);
+
 bool has_control_characters(std::string_view text, bool allow_line_breaks = false);
 
 /// For the names of personal accounts and devices: 1 to 80 characters, as they are.

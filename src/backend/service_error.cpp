@@ -72,6 +72,10 @@ SaasError saas_invalid_input_error(std::string_view message) {
   return {std::string(message), "22023", 400};
 }
 
+void require_input(bool condition, std::string_view message) {
+  if (!condition) throw saas_invalid_input_error(message);
+}
+
 SaasError saas_refusal(std::uint16_t status, BytesView body) {
   auto error = read_error<ApiError>(body);
   if (error.code && !is_code(*error.code)) error.code.reset();

@@ -24,6 +24,7 @@ SaasError saas_unavailable_error();
 
 /// For what is refused before anything is sent.
 SaasError saas_invalid_input_error(std::string_view message);
+void require_input(bool condition, std::string_view message);
 
 /// What the service says with any status that is no success.
 SaasError saas_refusal(std::uint16_t status, BytesView body);

@@ -33,6 +33,15 @@ async::Awaitable<BackendResult<StaffIdentity>> resolve_staff_identity(const Back
 /// The same for what only the operator's staff may do; everybody else is refused.
 async::Awaitable<BackendResult<StaffIdentity>> require_staff(const BackendClient& client, std::string_view token);
 
+/// Calls a procedure of the data service that only the staff may call.
+template <class T>
+async::Awaitable<BackendResult<T>> post_as_staff(const BackendClient& client, std::string_view token,
+                                                 std::string_view procedure, json::Value arguments, Decoder<T> decode) {
+  const auto staff = co_await require_staff(client, token);
+  if (!staff) co_return tl::unexpected(staff.error());
+  co_return co_await post_backend_json(client, procedure, token, std::move(arguments), decode);
+}
+
 /// Nothing when the person has no personal account; one without members when it still has to be set up.
 async::Awaitable<BackendResult<std::optional<PersonalAccount>>> rpc_remote_personal_account(const BackendClient& client,
                                                                                             std::string_view token);

@@ -7,6 +7,7 @@
 
 #include "async/runtime.hpp"
 #include "backend/device_directory.hpp"
+#include "backend/staff_tools.hpp"
 #include "base/deployment.hpp"
 #include "base/error.hpp"
 #include "commands/arguments.hpp"
@@ -76,7 +77,7 @@ TEST(Answers, have_their_members_in_order) {
   const std::pair<SecretText, std::string> cases[] = {
       {json::write(backend::DirectoryPage{{{"Front desk", "linux", {}, 100'000'000}}, 7}),
        R"({"devices":[{"device":)" + id + R"(,"connection_id":100000000,"name":"Front desk","os":"linux"}],"next":7})"},
-      {json::write(InventoryPage{{{{}, "Laptop", "macos"}}, {}}),
+      {json::write(backend::InventoryPage{{{{}, "Laptop", "macos"}}, {}}),
        R"({"devices":[{"id":)" + id + R"(,"name":"Laptop","os":"macos"}],"next":null})"},
       {json::write(CurrentEnrollment{{}, 1, "Laptop"}),
        R"({"device":)" + id + R"(,"connection_id":1,"name":"Laptop"})"},

@@ -5,10 +5,15 @@
 namespace zelto::commands {
 
 extern const CommandFamily account_commands;
+extern const CommandFamily company_commands;
+extern const CommandFamily company_device_commands;
+extern const CommandFamily device_admin_commands;
 extern const CommandFamily device_commands;
 extern const CommandFamily meeting_commands;
 extern const CommandFamily platform_commands;
+extern const CommandFamily removal_commands;
 extern const CommandFamily session_commands;
 extern const CommandFamily settings_commands;
+extern const CommandFamily staff_commands;
 
 }  // namespace zelto::commands

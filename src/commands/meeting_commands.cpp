@@ -4,7 +4,9 @@
 #include "base/deployment.hpp"
 #include "base/error.hpp"
 #include "base/text.hpp"
+#include "commands/asking_person.hpp"
 #include "commands/families.hpp"
+#include "net/http_client.hpp"
 #include "session/meeting_room.hpp"
 
 namespace zelto::commands {
@@ -19,8 +21,37 @@ bool names_meeting_room(std::string_view text) {
   return key.size() == 32 && std::ranges::all_of(key, is_hex_digit);
 }
 
+/// Every link to a room begins so.
+std::string room_links() {
+  return deployment().meeting_service + "/meet/#";
+}
+
+Awaitable<json::Value> meeting_create(const EngineCore& core) {
+  const auto person = co_await current_account_authorization(core.account);
+  const auto url =
+      require(net::Url::parse(deployment().meeting_service + "/meet/api/rooms"), "Zelto Meet is unavailable");
+  SecretText bearer("Bearer ");
+  bearer += person.access_token;
+  const net::HttpClient client({.time_limit = std::chrono::seconds(15)});
+  auto answer = co_await client.send({.url = url,
+                                      .headers = {{"Authorization", std::move(bearer)}},
+                                      .json = json::write(json::object({{"title", "Zelto Remote session"}})),
+                                      .largest_answer = 1'048'576});
+  require(answer.has_value(), "Zelto Meet cannot be reached");
+  require(answer->status() != 429, "You have started many meetings. Please try again later.");
+  constexpr const char* failed = "The meeting could not be started";
+  require(answer->status() < 400, failed);
+  const auto body = co_await answer->body();
+  const auto made = require(body ? json::try_read<json::Value>(body->bytes()) : std::nullopt, failed);
+  const std::string_view room = made["room"].text().value_or("");
+  const std::string_view host = made["host"].text().value_or("");
+  const std::string links = room_links();
+  require(session::is_meeting_room_code(room) && host.size() > links.size() && host.starts_with(links), failed);
+  co_return json::object({{"host", host}, {"invite", links + std::string(room)}, {"room", room}});
+}
+
 SecretText meeting_link(const CommandArgs& args) {
-  const std::string rooms = deployment().meeting_service + "/meet/#";
+  const std::string rooms = room_links();
   SecretText link = arg_text(args, "link");
   require(link.view().starts_with(rooms) && names_meeting_room(link.view().substr(rooms.size())),
           "This is not a Zelto Meet link");
@@ -28,6 +59,7 @@ SecretText meeting_link(const CommandArgs& args) {
 }
 
 constexpr Command table[] = {
+    command<meeting_create>("meeting_create"),
     command<meeting_link>("meeting_link"),
 };
 

@@ -22,6 +22,10 @@ EngineCore new_engine_core(std::string_view data_dir, std::shared_ptr<platform::
           .mirrors = std::make_shared<media::SessionMirrors>()};
 }
 
+std::filesystem::path pending_self_removal_path(const EngineCore& core) {
+  return core.data_dir / "pending-self-removal.json";
+}
+
 async::Awaitable<bool> engine_is_offline(const EngineCore& core) {
   const auto shared = co_await core.shared->lock();
   co_return shared->status.is_offline();

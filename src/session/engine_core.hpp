@@ -31,6 +31,9 @@ struct EngineCore {
 /// Creates the data folder when it is missing, and reads nothing from it.
 EngineCore new_engine_core(std::string_view data_dir, std::shared_ptr<platform::Seat> seat = platform::this_seat());
 
+/// Where the request by which this computer leaves its company waits until the service has heard it.
+std::filesystem::path pending_self_removal_path(const EngineCore& core);
+
 /// False from the moment the computer begins to register.
 async::Awaitable<bool> engine_is_offline(const EngineCore& core);
 

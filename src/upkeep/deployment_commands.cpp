@@ -27,10 +27,9 @@ std::string quoted_for_powershell(std::string_view text) {
 
 }  // namespace
 
-std::string deploy_powershell_command(std::string_view token, std::string_view installer_url) {
+SecretText deploy_powershell_command(std::string_view token, std::string_view installer_url) {
   constexpr std::string_view line =
-      "$t='{}'; "
-      "$f=Join-Path $env:TEMP 'Zelto-Remote-Setup.exe'; "
+      "'; $f=Join-Path $env:TEMP 'Zelto-Remote-Setup.exe'; "
       "Invoke-WebRequest -UseBasicParsing '{}' -OutFile $f; "
       "$s=Get-AuthenticodeSignature -LiteralPath $f; "
       "if($s.Status -ne 'Valid' -or -not $s.SignerCertificate.Subject.Contains({})){{exit 1}}; "
@@ -40,7 +39,10 @@ std::string deploy_powershell_command(std::string_view token, std::string_view i
       "-ArgumentList '--signin-enroll' -Wait -PassThru; "
       "Remove-Item Env:ZELTO_DEPLOY_TOKEN -ErrorAction SilentlyContinue; "
       "exit $p.ExitCode";
-  return fmt::format(line, token, installer_url, quoted_for_powershell(deployment().maker));
+  SecretText command("$t='");
+  command += token;
+  command += fmt::format(line, installer_url, quoted_for_powershell(deployment().maker));
+  return command;
 }
 
 ShellCommands rollout_shell_commands(std::string_view token) {

@@ -3,12 +3,14 @@
 #include <string>
 #include <string_view>
 
+#include "base/secret.hpp"
+
 namespace zelto::upkeep {
 
 // Lines that an administrator runs on each computer to install and enrol it.
 
 /// For computers that enrol themselves with this token. The caller has checked both texts.
-std::string deploy_powershell_command(std::string_view token, std::string_view installer_url);
+SecretText deploy_powershell_command(std::string_view token, std::string_view installer_url);
 
 struct ShellCommands {
   std::string macos;

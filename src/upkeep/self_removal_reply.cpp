@@ -12,10 +12,10 @@ bool may_pass(std::uint16_t status) {
 
 }  // namespace
 
-SelfRemovalReply classify_self_removal_reply(const tl::expected<bool, backend::SaasError>& answer) {
-  if (answer) return *answer ? SelfRemovalReply::removed : SelfRemovalReply::stale;
+RemovalQueueState classify_self_removal_reply(const tl::expected<bool, backend::SaasError>& answer) {
+  if (answer) return *answer ? RemovalQueueState::removed : RemovalQueueState::stale;
   require(may_pass(answer.error().status), answer.error().what());
-  return SelfRemovalReply::retry_later;
+  return RemovalQueueState::queued;
 }
 
 }  // namespace zelto::upkeep

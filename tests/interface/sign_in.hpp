@@ -10,7 +10,7 @@
 namespace zelto::test {
 
 /// An application, the services that its people sign in to, and a browser in which they agree to everything.
-class SignIn : private LocalServices, public Interface {
+class SignIn : protected LocalServices, public Interface {
 protected:
   SignIn() { set_browser("exec node --use-openssl-ca '" ZELTO_TEST_SERVICES "/browser.mjs' \"$1\""); }
   /// Lets the engine write what it is about to write, before its home goes.

@@ -6,10 +6,11 @@ import { companyOf, personalAccountOf, requireStaff } from './people.mjs';
 import { Refusal } from './refusal.mjs';
 import { find, insert, now } from './rows.mjs';
 
-/// Ties a device to a key. Its number stays, its generation counts on.
+/// Ties a device to a key, unless one is in force. Its number stays, its generation counts on.
 export function enroll(state, device, key) {
   if (!/^\\x[0-9a-f]{64}$/.test(key)) throw new Refusal(400, { code: '22023', message: 'Invalid device key' });
   const before = state.remote_device_enrollments.find((row) => row.device_id === device.id);
+  if (before && !before.revoked_at) throw new Refusal(409, { code: '23505', message: 'The device has a key already' });
   const row = before ?? { device_id: device.id, connection_id: randomInt(400_000_000, 1_000_000_000), generation: 0 };
   if (!before) state.remote_device_enrollments.push(row);
   return Object.assign(row, { generation: row.generation + 1, public_key: key, revoked_at: null, enrolled_at: now() });

@@ -5,6 +5,7 @@ import { setTimeout } from 'node:timers/promises';
 import { answerAuthority } from './authority.mjs';
 import { browse } from './browser.mjs';
 import { answerIdentity } from './identity.mjs';
+import { answerMeetings } from './meetings.mjs';
 import { answerProcedure } from './procedures.mjs';
 import { Redirect } from './redirect.mjs';
 import { Refusal } from './refusal.mjs';
@@ -19,6 +20,7 @@ const parts = [
   ['/rest/v1/', answerTable],
   ['/v1/', answerAuthority],
   ['/storage/v1/', answerUpdates],
+  ['/meet/', answerMeetings],
 ];
 
 /// Browsers come to the identity service, too, and others know no keys.
