@@ -8,6 +8,7 @@
 
 #include "session/control_records.hpp"
 #include "session/data_channels.hpp"
+#include "session/received_video.hpp"
 #include "session/running_session.hpp"
 #include "session/sealed_channel.hpp"
 #include "session/session.hpp"
@@ -38,6 +39,7 @@ struct LiveConnection {
   std::shared_ptr<ControlRecords> records;  // to receive them
   std::shared_ptr<DataChannels> channels;   // for channels of a feature's own, with `keys`
   std::shared_ptr<wire::SessionRecordKeys> keys;
+  std::shared_ptr<ReceivedVideo> video;  // on the viewer
 
   /// The permit of everything that is done for the session, also on other threads: those keep the session and ask it.
   bool may_continue() const { return session->may_continue(); }

@@ -99,13 +99,16 @@ void VideoDeliveryState::attach_video_session_alias(const Uuid& session, const U
 }
 
 void VideoDeliveryState::set_video_output_compressed(const Uuid& session, bool compressed) {
+  bool is_new = false;
   change_unless_failed([&](Contents& contents, Dropped& dropped) {
-    if (contents.session_id != session || contents.compressed == compressed) return;
+    is_new = contents.session_id == session && contents.compressed != compressed;
+    if (!is_new) return;
     contents.compressed = compressed;
     drop_packets(contents, dropped);
     // The last picture stays in view until the first packet can be shown.
     if (!compressed) dropped.picture = std::move(contents.latest_picture);
   });
+  if (is_new) output_changed_.notify();
 }
 
 bool VideoDeliveryState::video_output_is_compressed() {

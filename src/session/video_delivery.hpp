@@ -8,6 +8,7 @@
 
 #include "async/awaitable.hpp"
 #include "async/mutex.hpp"
+#include "async/notifier.hpp"
 #include "async/parker.hpp"
 #include "session/video_output.hpp"
 
@@ -27,6 +28,8 @@ public:
 
   void set_video_output_compressed(const Uuid& session, bool compressed);
   bool video_output_is_compressed();
+  /// Notified when the application has changed that. What it gets next has to begin anew.
+  async::Notifier& output_changed() { return output_changed_; }
 
   /// False when the application has fallen too far behind. Then all packets are gone, this one too, and the next one
   /// that helps is a keyframe.
@@ -82,6 +85,7 @@ private:
 
   async::Guarded<Contents> contents_;
   async::WatchList watchers_;
+  async::Notifier output_changed_;
 };
 
 }  // namespace zelto::session

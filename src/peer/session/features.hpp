@@ -16,6 +16,7 @@ namespace zelto::peer {
 /// - A channel of its own: `connection.channels->open(label)` on one side, `accept(label)` on the other, sealed with
 /// what
 ///   `connection.keys->take_...()` gives.
+/// - The pictures that a viewer receives, as they came: `connection.video->add_witness(...)`.
 /// - What the application sees: `connection.update(...)`.
 /// - What lasts when the next connection takes over: `connection.session->part<ChatHistory>()`.
 void start_features(const session::LiveConnection& connection, async::TaskGroup& tasks);

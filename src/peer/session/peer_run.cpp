@@ -110,7 +110,7 @@ async::Awaitable<std::optional<std::string>> carry(PeerLink& link) {
   }
   const auto& flags = link.start.flags;
   const bool peer_left = reason && link.stage == Stage::open && co_await peer_has_left(link);
-  if (peer_left && !flags.hold_end.get() && co_await is_told_to_end(link)) reason.reset();
+  if (peer_left && (flags.hold_end.get() || co_await is_told_to_end(link))) reason.reset();
   if (reason && !peer_left) flags.media_down.raise();
   co_await link.tasks.stop();
   try {

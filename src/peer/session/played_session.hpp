@@ -92,10 +92,10 @@ public:
   }
 
   /// The next picture that the viewer's application gets.
-  std::optional<ByteBlock> next_picture(Duration patience = std::chrono::seconds(10)) {
+  std::optional<ByteBlock> next_picture(Duration patience = std::chrono::seconds(10), bool compressed = false) {
     const Instant end = SteadyClock::now() + patience;
     while (SteadyClock::now() < end) {
-      ByteBlock picture = run(session::take_next_video(viewer.core, viewer.session->facts.peer_id, false));
+      ByteBlock picture = run(session::take_next_video(viewer.core, viewer.session->facts.peer_id, compressed));
       if (!picture.empty()) return picture;
     }
     return std::nullopt;

@@ -55,6 +55,37 @@ TEST(PeerSession, shows_the_host_to_the_viewer) {
   EXPECT_EQ(session.reason_of_end(ends.viewer), "Remote control transport closed");
 }
 
+TEST(PeerSession, lets_the_application_decode_though_the_screen_stands_still) {
+  PlayedSession session;
+  session.connect();
+  ASSERT_TRUE(session.next_picture());
+  std::uint64_t last = 0;
+  for (const bool compressed : {true, false, true, false}) {
+    const auto record = session.next_picture(10s, compressed);
+    ASSERT_TRUE(record);
+    EXPECT_EQ(as_text(BytesView(record->data(), 4)), compressed ? "ZRH1" : "ZRF2");
+    if (compressed) EXPECT_EQ(record->data()[4], 1) << "it begins with a key frame";
+    const std::uint64_t sequence = session::record_sequence(*record).value();
+    EXPECT_GT(sequence, last);
+    last = sequence;
+  }
+}
+
+TEST(PeerSession, goes_on_with_another_connection) {
+  PlayedSession session;
+  auto first = session.connect();
+  const auto shown = session.next_picture();
+  ASSERT_TRUE(shown);
+  auto second = session.connect(&first);
+  EXPECT_EQ(session.reason_of_end(first.host), "");
+  EXPECT_EQ(session.reason_of_end(first.viewer), "");
+  const auto next = session.next_picture();
+  ASSERT_TRUE(next);
+  EXPECT_GT(session::record_sequence(*next).value(), session::record_sequence(*shown).value());
+  EXPECT_TRUE(session.host.session->may_continue() && session.viewer.session->may_continue());
+  EXPECT_FALSE(second.host.flags.done.is_raised() || second.viewer.flags.done.is_raised());
+}
+
 TEST(PeerSession, ends_quietly_when_the_service_says_so_a_little_late) {
   PlayedSession session;
   auto ends = session.connect();

@@ -52,6 +52,7 @@ async::Awaitable<> run_viewer_side(std::shared_ptr<PeerLink> link, std::optional
   wire::SessionRecordKeys keys = co_await link->prove(host.hello);
   const auto screen = std::make_shared<ViewerScreen>(link->start);
   link->tasks.start(screen, &ViewerScreen::show, std::move(link->transport.remote_tracks));
+  link->tasks.start(screen, &ViewerScreen::serve_requests);
   co_await until_open(offer->control_channel);
   link->stage = PeerLink::Stage::open;
 
@@ -62,6 +63,7 @@ async::Awaitable<> run_viewer_side(std::shared_ptr<PeerLink> link, std::optional
   if (!connection.grant.control)
     std::erase_if(connection.host_actions, [](const auto& name) { return name != "quality"; });
   connection.first_display = answer.display;
+  connection.video = screen->video();
   screen->set_control(connection.control, wanted_reports(connection));
   co_await apply_permissions(connection);
   co_await publish_offer(connection, answer);

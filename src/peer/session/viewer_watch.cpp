@@ -71,7 +71,10 @@ async::Awaitable<> publish_flow(std::shared_ptr<PeerLink> link, std::shared_ptr<
   while (true) {
     co_await async::take(screen->shown());
     if (const auto replaced = std::exchange(link->start.replaced, std::nullopt)) replaced->stop.raise();
-    co_await show_active(connection, "Remote video decoded", screen->pictures());
+    co_await show_active(
+        connection,
+        screen->uses_hardware() ? "Remote video decoded with hardware acceleration" : "Remote video decoded",
+        screen->pictures());
     co_await async::sleep_for(100ms);
   }
 }
@@ -109,7 +112,7 @@ async::Awaitable<> watch_over_host(std::shared_ptr<PeerLink> link, std::shared_p
         "viewer session={} host={} fps={:.1f} kbps={} rx_kb={} rtt_ms=0 loss_pct=0.0 target_kbps={} mode={} path={} "
         "proto={}",
         session.substr(0, 8), host, figures.pictures_per_second, figures.kbps, screen->bytes() / 1024, figures.kbps,
-        "sw", path, protocol));
+        screen->is_compressed() ? "hw" : "sw", path, protocol));
 
     if (silent_for >= longest_silence && now - last_request >= longest_silence) {
       last_request = now;

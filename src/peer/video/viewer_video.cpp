@@ -33,15 +33,26 @@ ViewerVideo::ViewerVideo(rtc::RemoteTrack track)
 async::Awaitable<ReceivedPicture> ViewerVideo::next_picture() {
   const async::Executor executor = co_await boost::asio::this_coro::executor;
   while (true) {
-    if (!decoding_) {
-      // Decoding takes longer than anybody at the keyboard should wait, so it happens beside the session's thread.
-      decoding_ = async::spawn(executor, async::blocking([unit = co_await next_unit(), decoder = decoder_]() mutable {
-                                 auto picture = decoder->decode_h264_access_unit(unit.annexb, unit.timestamp_us());
-                                 return Decoded{std::move(unit), std::move(picture)};
-                               }));
-    }
+    if (!decoding_) start_decoding(executor, co_await next_unit());
     if (auto picture = co_await take_decoded()) co_return std::move(*picture);
   }
+}
+
+async::Awaitable<std::optional<ReceivedPicture>> ViewerVideo::decode(VideoUnit unit) {
+  start_decoding(co_await boost::asio::this_coro::executor, std::move(unit));
+  co_return co_await take_decoded();
+}
+
+/// Decoding takes longer than anybody at the keyboard should wait, so it happens beside the session's thread.
+void ViewerVideo::start_decoding(const async::Executor& executor, VideoUnit unit) {
+  decoding_ = async::spawn(executor, async::blocking([unit = std::move(unit), decoder = decoder_]() mutable {
+                             auto picture = decoder->decode_h264_access_unit(unit.annexb, unit.timestamp_us());
+                             return Decoded{std::move(unit), std::move(picture)};
+                           }));
+}
+
+void ViewerVideo::reset_decoder() {
+  decoder_ = open_decoder();
 }
 
 async::Awaitable<VideoUnit> ViewerVideo::next_unit() {

@@ -38,6 +38,21 @@ public:
   /// nothing: the next call goes on from there.
   async::Awaitable<ReceivedPicture> next_picture();
 
+  // The same in two steps, for who does not want to decode every picture:
+  async::Awaitable<VideoUnit> next_unit();
+  /// Nothing when the unit shows no picture; then a key frame is on its way.
+  async::Awaitable<std::optional<ReceivedPicture>> decode(VideoUnit unit);
+  /// To be called before a unit is decoded that does not follow the last decoded one.
+  void reset_decoder();
+
+  /// Asks the host for a key frame, as soon as one may be asked for.
+  void request_key_frame() {
+    needs_key_frame_ = true;
+    control_came_.notify();
+  }
+
+  bool decodes_in_hardware() const { return decoder_->is_hardware(); }
+
 private:
   bool needs_key_frame() const { return needs_key_frame_ || receiver_.needs_key_frame(); }
   struct Decoded {
@@ -57,7 +72,7 @@ private:
     const ViewerVideo& video_;
   };
 
-  async::Awaitable<VideoUnit> next_unit();
+  void start_decoding(const async::Executor& executor, VideoUnit unit);
   async::Awaitable<std::optional<ReceivedPicture>> take_decoded();
   async::Awaitable<> send_report();
   async::Awaitable<> send_keyframe_request();
