@@ -11,8 +11,9 @@
 #include "peer/session/description_lines.hpp"
 #include "peer/session/features.hpp"
 #include "peer/session/listening.hpp"
+#include "peer/session/mirrored_screen.hpp"
+#include "peer/session/own_screen.hpp"
 #include "peer/session/permissions.hpp"
-#include "peer/session/shared_screen.hpp"
 #include "platform/mac_address.hpp"
 
 namespace zelto::peer {
@@ -34,17 +35,21 @@ struct HostOffer {
   std::vector<std::string> displays;
 };
 
-async::Awaitable<HostOffer> describe_host(const PeerLink& link, const SharedScreen& screen, const OfferLines& viewer) {
+async::Awaitable<HostOffer> describe_host(const PeerLink& link, std::shared_ptr<platform::Seat> seat,
+                                          std::string display, const OfferLines& viewer) {
   constexpr std::size_t most_displays = 16;
   const bool control = link.facts().grants.control;
   const auto knows_all = std::ranges::find(viewer.capabilities, "allmon") != viewer.capabilities.end();
   HostOffer offer;
-  if (control && viewer.wants_displays) offer.displays = co_await screen.choices(knows_all);
+  if (control && viewer.wants_displays) {
+    offer.displays = co_await async::blocking(
+        [seat, display, knows_all] { return media::display_choice_ids(*seat, display, knows_all); });
+  }
   if (offer.displays.size() > most_displays) offer.displays.resize(most_displays);
 
   AnswerLines& lines = offer.lines;
   lines.displays = static_cast<std::uint16_t>(offer.displays.size());
-  const auto shared = std::ranges::find(offer.displays, screen.display());
+  const auto shared = std::ranges::find(offer.displays, display);
   if (shared != offer.displays.end()) lines.display = static_cast<std::uint16_t>(shared - offer.displays.begin());
   lines.has_all_displays = !offer.displays.empty() && offer.displays.back() == media::all_displays_id;
   if (viewer.wants_actions) {
@@ -75,7 +80,14 @@ async::Awaitable<rtc::DataChannel> accept_control_channel(PeerTransport& transpo
   co_return channel;
 }
 
-void listen_for_video(session::ControlRecords& records, const std::shared_ptr<HostVideo>& video) {
+std::shared_ptr<HostFeed> make_feed(const PeerLink& link, const HostSources& sources) {
+  if (link.facts().is_colleague) {
+    return std::make_shared<MirroredScreen>(sources.mirrors, link.facts().grants.source);
+  }
+  return std::make_shared<OwnScreen>(sources.seat, sources.mirrors, *link.start.session, link.transport.relay_only);
+}
+
+void listen_for_video(session::ControlRecords& records, const std::shared_ptr<HostFeed>& video) {
   static constexpr Duration between_requests = 500ms;
   records.on("zelto-video-keyframe-v1", [video, last = Instant()](BytesView) mutable {
     const Instant now = SteadyClock::now();
@@ -91,25 +103,24 @@ void listen_for_video(session::ControlRecords& records, const std::shared_ptr<Ho
 
 }  // namespace
 
-async::Awaitable<> run_host_side(std::shared_ptr<PeerLink> link, std::shared_ptr<platform::Seat> seat) {
-  const auto screen = std::make_shared<SharedScreen>(std::move(seat), *link->start.session);
-  // Until the viewer's offer is here there are pictures already.
-  const auto frames = co_await screen->capture();
+async::Awaitable<> run_host_side(std::shared_ptr<PeerLink> link, HostSources sources) {
+  const std::shared_ptr<HostFeed> feed = make_feed(*link, sources);
+  // There are pictures before the viewer's offer is here.
+  co_await feed->prepare();
   const PeerIntroduction viewer = co_await link->signals->introduction();
   const OfferLines wishes = read_offer_lines(viewer.description);
   const VideoSize most = largest_picture(wishes.capabilities);
-  const auto video = std::make_shared<HostVideo>(frames, most, link->transport.relay_only);
-  link->tasks.start(video, &HostVideo::run);
+  feed->start(link->tasks, most);
   const auto track = std::make_shared<VideoTrack>(
       link->transport.peer_connection,
       VideoConfig{static_cast<std::uint32_t>(most.width), static_cast<std::uint32_t>(most.height)});
 
-  HostOffer offer = co_await describe_host(*link, *screen, wishes);
+  HostOffer offer = co_await describe_host(*link, sources.seat, feed->display(), wishes);
   co_await answer(*link, viewer.description, offer.lines);
   link->stage = PeerLink::Stage::opening;
 
   wire::SessionRecordKeys keys = co_await link->prove(viewer.hello);
-  if (offer.lines.early_picture) video->set_track(track, link->consent);
+  if (offer.lines.early_picture) feed->set_track(track, link->consent);
   rtc::DataChannel channel = co_await accept_control_channel(link->transport);
   link->stage = PeerLink::Stage::open;
 
@@ -121,12 +132,11 @@ async::Awaitable<> run_host_side(std::shared_ptr<PeerLink> link, std::shared_ptr
   connection.first_display = offer.lines.display;
   connection.peer_knows_input_results = wishes.knows_input_results;
   co_await send_permissions(*connection.control, connection.grant, wishes.knows_recording);
-  if (!offer.lines.early_picture) video->set_track(track, link->consent);
-  video->set_control(connection.control);
+  if (!offer.lines.early_picture) feed->set_track(track, link->consent);
+  feed->set_control(connection.control);
   co_await apply_permissions(connection);
 
-  listen_for_video(*connection.records, video);
-  link->tasks.start(SharedScreen::follow_viewer(screen, video));
+  listen_for_video(*connection.records, feed);
   start_features(connection, link->tasks);
   co_await listen(connection);
 }

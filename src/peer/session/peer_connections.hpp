@@ -3,6 +3,7 @@
 #include <functional>
 #include <memory>
 
+#include "media/session_mirror.hpp"
 #include "platform/seat.hpp"
 #include "session/peer_launcher.hpp"
 
@@ -23,6 +24,7 @@ public:
 
 private:
   const FindSeat find_seat_;
+  const std::shared_ptr<media::SessionMirrors> mirrors_ = std::make_shared<media::SessionMirrors>();
 };
 
 }  // namespace zelto::peer

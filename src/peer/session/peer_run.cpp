@@ -11,7 +11,7 @@
 #include "async/within.hpp"
 #include "base/error.hpp"
 #include "peer/session/background_log.hpp"
-#include "peer/session/host_side.hpp"
+#include "peer/session/mirror_turns.hpp"
 #include "peer/session/peer_link.hpp"
 #include "peer/session/viewer_side.hpp"
 #include "peer/transport/relay_servers.hpp"
@@ -55,7 +55,7 @@ async::Awaitable<> supervise(PeerLink& link) {
 
 /// Finds the transport, and lets the side of this computer begin on it.
 async::Awaitable<std::shared_ptr<PeerLink>> begin(PeerSessionStart start, std::optional<PreparedTransport> prepared,
-                                                  std::shared_ptr<platform::Seat> seat) {
+                                                  HostSources sources) {
   const async::Executor executor = co_await boost::asio::this_coro::executor;
   const bool relay_only = relay_only_enabled(start.force_relay, co_await async::blocking(account::relay_only_pref));
   std::optional<ViewerOffer> offer;
@@ -68,7 +68,7 @@ async::Awaitable<std::shared_ptr<PeerLink>> begin(PeerSessionStart start, std::o
                                  transport_name_for_log(transport)));
 
   const auto link = std::make_shared<PeerLink>(std::move(start), std::move(transport), executor);
-  link->tasks.start(is_host ? run_host_side(link, std::move(seat)) : run_viewer_side(link, std::move(offer)));
+  link->tasks.start(is_host ? run_host_side(link, std::move(sources)) : run_viewer_side(link, std::move(offer)));
   co_return link;
 }
 
@@ -109,8 +109,11 @@ async::Awaitable<std::optional<std::string>> carry(PeerLink& link) {
     reason = error.what();
   }
   const auto& flags = link.start.flags;
+  const bool is_replaced = flags.hold_end.get();
   const bool peer_left = reason && link.stage == Stage::open && co_await peer_has_left(link);
-  if (peer_left && (flags.hold_end.get() || co_await is_told_to_end(link))) reason.reset();
+  if (peer_left && is_replaced) reason.reset();
+  // What fails at the end may be just the first to notice it.
+  if (reason && (peer_left || is_replaced) && co_await is_told_to_end(link)) reason.reset();
   if (reason && !peer_left) flags.media_down.raise();
   co_await link.tasks.stop();
   try {
@@ -136,7 +139,7 @@ async::Awaitable<> report_end(session::RegistrationQueue registration, const ses
 }  // namespace
 
 async::Awaitable<> run_connection(PeerSessionStart start, std::optional<PreparedTransport> prepared,
-                                  std::shared_ptr<platform::Seat> seat) {
+                                  HostSources sources) {
   const auto session = start.session;
   const session::ConnectionFlags flags = start.flags;
   const auto replaced = start.replaced;
@@ -145,7 +148,7 @@ async::Awaitable<> run_connection(PeerSessionStart start, std::optional<Prepared
 
   if (!flags.stop.is_raised() && session->may_continue()) {
     try {
-      const auto link = co_await begin(std::move(start), std::move(prepared), std::move(seat));
+      const auto link = co_await begin(std::move(start), std::move(prepared), std::move(sources));
       end.reason = co_await carry(*link);
     } catch (const EngineError& error) {
       end.reason = error.what();
@@ -154,6 +157,7 @@ async::Awaitable<> run_connection(PeerSessionStart start, std::optional<Prepared
                                   : fmt::format("session={} ended cleanly", end.session.text()));
   }
   if (!flags.hold_end.get() && !(end.reason && has_other_connection(replaced))) session->end();
+  if (session->ended().is_raised()) session->part<MirrorTurns>()->close();
   flags.done.raise();
   co_await report_end(registration, *session, std::move(end));
 }

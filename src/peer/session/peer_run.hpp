@@ -3,8 +3,8 @@
 #include <memory>
 #include <optional>
 
+#include "peer/session/host_side.hpp"
 #include "peer/transport/ready_transport.hpp"
-#include "platform/seat.hpp"
 #include "session/peer_launcher.hpp"
 
 namespace zelto::peer {
@@ -12,6 +12,6 @@ namespace zelto::peer {
 /// Carries one connection of a session from its transport to its end, and reports that end to the registration. What
 /// was prepared is the viewer's.
 async::Awaitable<> run_connection(session::PeerSessionStart start, std::optional<PreparedTransport> prepared,
-                                  std::shared_ptr<platform::Seat> seat);
+                                  HostSources sources);
 
 }  // namespace zelto::peer

@@ -39,31 +39,23 @@ struct PlayedConnection {
 /// A session between two engines of this process, on a screen of its own.
 class PlayedSession {
 public:
-  explicit PlayedSession(const session::Decision& grants = {}) {
-    const Uuid id = Uuid::random();
-    for (PlayedEngine* engine : {&host, &viewer}) {
-      engine->core = session::new_engine_core((home_.folder() / (engine == &host ? "host" : "viewer")).string());
-      engine->core.peers = std::make_shared<PeerConnections>([this] { return platform::x11_seat(screen.display()); });
-    }
-    session::SessionPermit permit;
-    permit.set(unix_seconds() + 900, BootClock::now() + std::chrono::seconds(900));
-    for (PlayedEngine* engine : {&host, &viewer}) {
-      const bool is_host = engine == &host;
-      engine->session =
-          std::make_shared<session::Session>(session::SessionFacts{.peer_id = id,
-                                                                   .peer_key = (is_host ? viewer : host).key(),
-                                                                   .is_host = is_host,
-                                                                   .grants = is_host ? grants : session::Decision()},
-                                             permit);
-      engine->session->set_peer_expiry(unix_seconds() + 900);
-    }
-    prepare_status(id);
+  explicit PlayedSession(const session::Decision& grants = {}) : screen(std::make_shared<platform::VirtualServer>()) {
+    host.core = new_core("host");
+    begin(grants, false);
   }
 
+  /// A colleague who watches the host of another session beside its viewer.
+  explicit PlayedSession(const PlayedSession& watched) : screen(watched.screen) {
+    host.core = watched.host.core;
+    host.identity = watched.host.identity;
+    begin({}, true);
+  }
+
+  PlayedSession& operator=(const PlayedSession&) = delete;
   ~PlayedSession() {
     for (PlayedEngine* engine : {&host, &viewer}) {
       engine->session->end();
-      run(engine->core.media_owners->wait_for_all());
+      run(engine->core.media_owners->wait_for_prior(engine->session->facts.peer_id));
     }
   }
 
@@ -111,17 +103,43 @@ private:
   const test::OwnHome home_;
 
 public:
-  platform::VirtualServer screen;
+  const std::shared_ptr<platform::VirtualServer> screen;
   PlayedEngine host, viewer;
 
 private:
-  void prepare_status(const Uuid& id) {
+  session::EngineCore new_core(const char* name) const {
+    session::EngineCore core = session::new_engine_core((home_.folder() / name).string());
+    core.peers = std::make_shared<PeerConnections>([screen = screen] { return platform::x11_seat(screen->display()); });
+    return core;
+  }
+
+  void begin(const session::Decision& grants, bool is_colleague) {
+    viewer.core = new_core("viewer");
+    const Uuid id = Uuid::random();
+    session::SessionPermit permit;
+    permit.set(unix_seconds() + 900, BootClock::now() + std::chrono::seconds(900));
+    for (PlayedEngine* engine : {&host, &viewer}) {
+      const bool is_host = engine == &host;
+      engine->session =
+          std::make_shared<session::Session>(session::SessionFacts{.peer_id = id,
+                                                                   .peer_key = (is_host ? viewer : host).key(),
+                                                                   .is_host = is_host,
+                                                                   .is_colleague = is_colleague && is_host,
+                                                                   .grants = is_host ? grants : session::Decision()},
+                                             permit);
+      engine->session->set_peer_expiry(unix_seconds() + 900);
+    }
+    prepare_status(id, is_colleague);
+  }
+
+  void prepare_status(const Uuid& id, bool is_colleague) {
     host.video = std::make_shared<session::VideoDeliveryState>();
-    run(session::update_engine_status(host.core, 0, [&](session::EngineSharedState& shared) {
-      shared.status.session = id;
-      shared.status.sharing = true;
-      shared.status.phase = session::Phase::negotiating;
-    }));
+    if (!is_colleague)
+      run(session::update_engine_status(host.core, 0, [&](session::EngineSharedState& shared) {
+        shared.status.session = id;
+        shared.status.sharing = true;
+        shared.status.phase = session::Phase::negotiating;
+      }));
     run(session::update_engine_status(viewer.core, 0, [&](session::EngineSharedState& shared) {
       session::open_outgoing_session(shared.sessions, 123'456'789);
       shared.sessions.front().session = id;

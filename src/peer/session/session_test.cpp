@@ -36,7 +36,7 @@ TEST(PeerSession, shows_the_host_to_the_viewer) {
   EXPECT_EQ(shown_on(*first).width, 1280u);
   EXPECT_EQ(shown_on(*first).height, 800u);
 
-  platform::WatcherWindow window(session.screen.display());
+  platform::WatcherWindow window(session.screen->display());
   window.paint({0, 0, 1280, 800}, 0xff0000);
   bool is_red = false;
   for (int pictures = 0; !is_red && pictures < 100; ++pictures) is_red = is_reddish(shown_on(*session.next_picture()));
@@ -84,6 +84,30 @@ TEST(PeerSession, goes_on_with_another_connection) {
   EXPECT_GT(session::record_sequence(*next).value(), session::record_sequence(*shown).value());
   EXPECT_TRUE(session.host.session->may_continue() && session.viewer.session->may_continue());
   EXPECT_FALSE(second.host.flags.done.is_raised() || second.viewer.flags.done.is_raised());
+}
+
+TEST(PeerSession, shows_a_colleague_what_the_viewer_sees) {
+  PlayedSession session;
+  auto first = session.connect();
+  ASSERT_TRUE(session.next_picture());
+  PlayedSession colleague(session);
+  auto watching = colleague.connect();
+  ASSERT_TRUE(colleague.next_picture()) << "though the screen stands still";
+
+  auto second = session.connect(&first);
+  EXPECT_EQ(session.reason_of_end(first.host), "");
+  platform::WatcherWindow window(session.screen->display());
+  window.paint({0, 0, 1280, 800}, 0xff0000);
+  bool is_red = false;
+  for (int pictures = 0; !is_red && pictures < 100; ++pictures) {
+    const auto picture = colleague.next_picture();
+    ASSERT_TRUE(picture);
+    is_red = is_reddish(shown_on(*picture));
+  }
+  EXPECT_TRUE(is_red);
+
+  session.host.session->end();
+  EXPECT_EQ(colleague.reason_of_end(watching.host), "The first technician's session has ended");
 }
 
 TEST(PeerSession, ends_quietly_when_the_service_says_so_a_little_late) {
