@@ -1,0 +1,79 @@
+#include "backend/staff_tools.hpp"
+
+#include <fmt/format.h>
+
+#include "backend/service_test.hpp"
+
+namespace zelto::backend {
+namespace {
+
+class StaffTools : public ServiceTest {
+protected:
+  /// A list of so many rows, each made from its number.
+  static std::string rows(int count, const char* row) {
+    std::string text = "[";
+    for (int i = 1; i <= count; ++i) text += (i > 1 ? "," : "") + fmt::format(fmt::runtime(row), i);
+    return text + "]";
+  }
+
+  /// Lets the service answer this text next.
+  void answer(std::string_view path, std::string_view text) {
+    spoil(path, json::write(json::object({{"unheard", true}, {"body", text}})));
+  }
+
+  const SecretText ada_ = services_.token_of("ada@example.com");
+  const Uuid company_ = *Uuid::parse("c0000000-0000-4000-8000-000000000001");
+};
+
+TEST_F(StaffTools, an_implausible_row_refuses_a_whole_page) {
+  constexpr const char* device = R"({{"id":"00000000-0000-4000-8000-{:012}","name":"Desk","os":"linux"}})";
+  const auto list = [&](const std::string& text, std::optional<Uuid> cursor = {}) {
+    answer("/rest/v1/devices", text);
+    const auto page = run(list_company_devices(client_, ada_, "", cursor));
+    return page ? fmt::format("{} {}", page->rows.size(), page->next ? page->next->text().substr(34) : "end")
+                : tell(page);
+  };
+  const auto id = [](int number) { return Uuid::parse(fmt::format("00000000-0000-4000-8000-{:012}", number)); };
+  EXPECT_EQ(list(rows(50, device)), "50 end");
+  EXPECT_EQ(list(rows(51, device)), "50 50");
+  EXPECT_EQ(list(rows(52, device)), "refused");
+  EXPECT_EQ(list(rows(2, device), id(0)), "2 end");
+  EXPECT_EQ(list(rows(2, device), id(1)), "refused") << "goes on before the cursor";
+  EXPECT_EQ(list(R"([{"id":"00000000-0000-4000-8000-000000000001","name":"a\nb","os":"linux"}])"), "refused");
+  EXPECT_EQ(list(fmt::format(R"([{{"id":"00000000-0000-4000-8000-000000000001","name":"a","os":"{}"}}])",
+                             std::string(81, 'o'))),
+            "refused");
+}
+
+TEST_F(StaffTools, believe_no_implausible_answer) {
+  const auto note = [&](std::size_t number, std::size_t title) {
+    answer("/rest/v1/rpc/remote_ticket_note",
+           fmt::format(R"({{"ticket_number":"{}","title":"{}"}})", std::string(number, '1'), std::string(title, 't')));
+    return tell(run(rpc_remote_ticket_note(client_, ada_, "T-1", "a", {})));
+  };
+  EXPECT_EQ(note(60, 800), "answered");
+  EXPECT_EQ(note(61, 1), "refused");
+  EXPECT_EQ(note(1, 801), "refused");
+
+  const auto token = [&](const std::string& text) {
+    answer("/rest/v1/rpc/remote_create_rollout_token", '"' + text + '"');
+    return tell(run(rpc_remote_create_rollout_token(client_, ada_, company_, "L", 365, 10'000)));
+  };
+  EXPECT_EQ(token("zrt_"), "answered");
+  EXPECT_EQ(token("zrt_" + std::string(96, 'a')), "answered");
+  EXPECT_EQ(token("zrt_" + std::string(97, 'a')), "refused");
+  EXPECT_EQ(token("ZRT_a"), "refused");
+
+  const auto companies = [&](const std::string& text) {
+    answer("/rest/v1/rpc/remote_enrollment_companies", text);
+    return tell(run(rpc_remote_enrollment_companies(client_, ada_)));
+  };
+  constexpr const char* company = R"({{"client_id":"00000000-0000-4000-8000-{:012}","client_name":"A"}})";
+  EXPECT_EQ(companies("[]"), "answered");
+  EXPECT_EQ(companies(rows(200, company)), "answered");
+  EXPECT_EQ(companies(rows(201, company)), "refused");
+  EXPECT_EQ(companies(R"([{"client_id":"00000000-0000-0000-0000-000000000000","client_name":"A"}])"), "refused");
+}
+
+}  // namespace
+}  // namespace zelto::backend
