@@ -38,7 +38,17 @@ void fail_with_a_zero_byte() {
   throw EngineError(std::string("a\0b", 3));
 }
 
+std::atomic<bool> is_undone = false;
+
+void change_something_for_a_while(const session::EngineCore& core) {
+  std::thread([work = core.unfinished.begin()] {
+    std::this_thread::sleep_for(std::chrono::milliseconds(200));
+    is_undone = true;
+  }).detach();
+}
+
 constexpr Command test_commands[] = {
+    command<change_something_for_a_while>("change_something_for_a_while"),
     command<wait_for_ever>("wait_for_ever"),
     command<drop_last_reference>("drop_last_reference"),
     command<fail_in_its_own_way>("fail_in_its_own_way"),
@@ -70,6 +80,22 @@ TEST(Engine, calls_that_wait_end_when_another_thread_frees_it) {
   waiting.wait();
   zelto_engine_free(handle);
   for (std::thread& thread : threads) thread.join();
+}
+
+TEST(Engine, an_end_waits_until_its_changes_to_the_computer_are_undone) {
+  auto* handle = new ::ZeltoEngine{new_test_engine()};
+  char* text = nullptr;
+  for (const bool shuts_down : {true, false}) {
+    is_undone = false;
+    EXPECT_EQ(zelto_engine_call(handle, "change_something_for_a_while", nullptr, &text), 0);
+    zelto_string_free(text);
+    if (shuts_down) {
+      EXPECT_EQ(zelto_engine_shutdown(handle, nullptr), 0);
+    } else {
+      zelto_engine_free(handle);
+    }
+    EXPECT_TRUE(is_undone);
+  }
 }
 
 TEST(Engine, a_fault_in_a_command_ends_that_command_only) {

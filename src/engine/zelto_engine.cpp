@@ -12,6 +12,9 @@
 namespace zelto::engine {
 namespace {
 
+/// A server that no longer answers must not keep the application from quitting.
+constexpr Duration time_to_undo = std::chrono::seconds(3);
+
 async::Runtime start_runtime() {
   try {
     return async::Runtime({
@@ -26,6 +29,7 @@ async::Runtime start_runtime() {
 
 async::Awaitable<> end_sessions_and_sign_in(session::EngineCore core) {
   co_await account::end_sign_in_for_shutdown(core.account);
+  co_await core.unfinished.done_within(time_to_undo);
 }
 
 }  // namespace
@@ -33,6 +37,15 @@ async::Awaitable<> end_sessions_and_sign_in(session::EngineCore core) {
 ZeltoEngine::ZeltoEngine(std::string_view data_dir, std::span<const commands::CommandFamily> commands)
     : runtime_(start_runtime()), core_(session::new_engine_core(data_dir)), commands_(commands) {
   core_.peers = std::make_shared<peer::PeerConnections>();
+  core_.unfinished = last_work_.unfinished;
+}
+
+ZeltoEngine::LastWork::~LastWork() {
+  if (unfinished.is_done()) return;
+  try {
+    async::Runtime({"zelto-engine-end"}).spawn(unfinished.done_within(time_to_undo)).wait();
+  } catch (const std::system_error&) {  // no thread to wait with
+  }
 }
 
 async::Task<SecretText> ZeltoEngine::call(std::string command, SecretText args) const {

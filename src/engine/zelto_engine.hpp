@@ -7,6 +7,7 @@
 
 #include "async/runtime.hpp"
 #include "async/task.hpp"
+#include "async/unfinished.hpp"
 #include "base/byte_block.hpp"
 #include "base/product.hpp"
 #include "base/secret.hpp"
@@ -48,6 +49,13 @@ public:
   async::Task<> shutdown() const;
 
 private:
+  /// Outlives everything else of the engine, and waits until what that did to this computer is undone.
+  struct LastWork {
+    async::Unfinished unfinished;
+    ~LastWork();
+  };
+
+  LastWork last_work_;
   async::Runtime runtime_;
   session::EngineCore core_;
   std::span<const commands::CommandFamily> commands_;

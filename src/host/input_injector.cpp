@@ -1,5 +1,7 @@
 #include "host/input_injector.hpp"
 
+#include <chrono>
+#include <thread>
 #include <utility>
 
 #include "async/blocking.hpp"
@@ -22,10 +24,30 @@ async::Awaitable<std::invoke_result_t<Work&, InputSessions&>> in_turn(
   co_return co_await async::blocking(Job{std::move(sessions), std::move(access), std::move(work)});
 }
 
+void revoke_again(const std::weak_ptr<async::Locked<InputSessions>>& sessions, const Uuid& session) {
+  while (true) {
+    std::this_thread::sleep_for(std::chrono::milliseconds(250));
+    const auto present = sessions.lock();
+    if (!present) return;
+    const auto access = present->try_lock();
+    if (access && (*access)->revoke(session)) return;
+  }
+}
+
 }  // namespace
 
-HostInputInjector::HostInputInjector(std::unique_ptr<media::OsInputInjector> injector)
-    : sessions_(std::make_shared<Sessions>(std::move(injector))) {}
+HostInputInjector::HostInputInjector(std::unique_ptr<media::OsInputInjector> injector,
+                                     const async::Unfinished& unfinished) {
+  // Work that has begun may hold the sessions longer than this object.
+  struct Kept {
+    Kept(async::Unfinished::Work work, std::unique_ptr<media::OsInputInjector> injector)
+        : work(std::move(work)), sessions(std::move(injector)) {}
+    async::Unfinished::Work work;  // ends after the sessions are gone
+    Sessions sessions;
+  };
+  const auto kept = std::make_shared<Kept>(unfinished.begin(), std::move(injector));
+  sessions_ = {kept, &kept->sessions};
+}
 
 HostInputInjector::~HostInputInjector() {
   async::run_blocking([sessions = std::move(sessions_)] {});
@@ -46,7 +68,9 @@ async::Awaitable<InputSessionResult> HostInputInjector::inject_input_for_session
 }
 
 async::Awaitable<InputSessionResult> HostInputInjector::revoke_input_session(Uuid session) {
-  return in_turn(sessions_, [=](InputSessions& sessions) { return sessions.revoke(session); });
+  auto result = co_await in_turn(sessions_, [=](InputSessions& sessions) { return sessions.revoke(session); });
+  if (!result) async::run_blocking([=, sessions = std::weak_ptr(sessions_)] { revoke_again(sessions, session); });
+  co_return result;
 }
 
 }  // namespace zelto::host

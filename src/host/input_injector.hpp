@@ -4,6 +4,7 @@
 
 #include "async/awaitable.hpp"
 #include "async/mutex.hpp"
+#include "async/unfinished.hpp"
 #include "host/input_sessions.hpp"
 
 namespace zelto::host {
@@ -13,9 +14,10 @@ namespace zelto::host {
 /// that has begun.
 class HostInputInjector {
 public:
-  explicit HostInputInjector(std::unique_ptr<media::OsInputInjector> injector);
+  /// Counts as unfinished until everything that it pressed is released.
+  HostInputInjector(std::unique_ptr<media::OsInputInjector> injector, const async::Unfinished& unfinished);
 
-  /// Lets go of everything, but nobody waits for that: revoke the sessions first.
+  /// Lets go of everything, without waiting for that.
   ~HostInputInjector();
   HostInputInjector(const HostInputInjector&) = delete;
   HostInputInjector& operator=(const HostInputInjector&) = delete;
@@ -23,6 +25,8 @@ public:
   async::Awaitable<tl::expected<Uuid, media::InputSessionError>> open_input_session(wire::SessionConsent grant);
   async::Awaitable<InputSessionResult> inject_input_for_session(Uuid session, wire::AuthenticatedPeer sender,
                                                                 wire::Input packet);
+
+  /// When the system refuses to release something it is asked again until it does, or others could not use that key.
   async::Awaitable<InputSessionResult> revoke_input_session(Uuid session);
 
 private:

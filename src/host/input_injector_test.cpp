@@ -27,8 +27,10 @@ protected:
   }
 
   void open(std::function<bool()> permit) {
-    injector = std::make_unique<HostInputInjector>(media::build_os_input_injector(
-        platform::x11_seat(server.display()), "", false, {std::make_shared<std::atomic<bool>>(false), permit}));
+    injector = std::make_unique<HostInputInjector>(
+        media::build_os_input_injector(platform::x11_seat(server.display()), "", false,
+                                       {std::make_shared<std::atomic<bool>>(false), permit}),
+        unfinished);
     session = run(injector->open_input_session(granted(peer, BootClock::now()))).value();
   }
 
@@ -39,6 +41,7 @@ protected:
   const platform::VirtualServer server;
   platform::WatcherWindow window{server.display()};
   const async::Runtime runtime{{"session"}};
+  const async::Unfinished unfinished;
   const wire::AuthenticatedPeer peer = some_peer();
   std::unique_ptr<HostInputInjector> injector;
   Uuid session;
@@ -63,9 +66,9 @@ TEST_F(HostInputInjectorTest, types_and_clicks_and_leaves_nothing_held) {
 
   open([] { return true; });
   hold_some();
+  EXPECT_FALSE(run(unfinished.done_within(1ms)));
   injector = nullptr;
-  const Instant patience_ends = SteadyClock::now() + 10s;
-  while (!window.held_down().empty() && SteadyClock::now() < patience_ends) std::this_thread::sleep_for(1ms);
+  EXPECT_TRUE(run(unfinished.done_within(10s)));
   EXPECT_THAT(window.held_down(), IsEmpty());
 }
 
@@ -85,6 +88,37 @@ TEST_F(HostInputInjectorTest, leaves_the_thread_of_its_session_free) {
   EXPECT_TRUE(second.wait().value());
   EXPECT_TRUE(first.wait().value());
   EXPECT_THAT(window.wait_for_events(2), testing::ElementsAre("key a", "key release a")) << "in the order of asking";
+}
+
+TEST(RefusedReleases, AreTriedAgainUntilTheSystemTakesThem) {
+  const auto seat = seat_with_one_display();
+  const auto let_system_take_input = [&](bool takes) {
+    seat->with_script([=](platform::ScriptedSeat::Script& script) { script.takes_input = takes; });
+  };
+  const async::Runtime runtime({"session"});
+  const wire::AuthenticatedPeer peer = some_peer();
+  HostInputInjector injector(media::build_os_input_injector(
+                                 seat, "", false, {std::make_shared<std::atomic<bool>>(false), [] { return true; }}),
+                             {});
+  const auto open = [&] {
+    return runtime.spawn(injector.open_input_session(granted(peer, BootClock::now()))).wait().value().value();
+  };
+  const Uuid session = open();
+  const auto press = [&](const Uuid& by) {
+    return runtime.spawn(injector.inject_input_for_session(by, peer, input::Key{4, true})).wait().value();
+  };
+  ASSERT_TRUE(press(session));
+  let_system_take_input(false);
+  EXPECT_FALSE(runtime.spawn(injector.revoke_input_session(session)).wait().value());
+  let_system_take_input(true);
+  seat->take_log();
+  const Instant patience_ends = SteadyClock::now() + 10s;
+  std::vector<std::string> log;
+  while (log.empty() && SteadyClock::now() < patience_ends) {
+    std::this_thread::sleep_for(10ms);
+    log = seat->take_log();
+  }
+  EXPECT_THAT(log, testing::Contains("scan 30 up"));
 }
 
 }  // namespace

@@ -16,15 +16,6 @@ using testing::IsEmpty;
 using wire::Input;
 namespace input = wire::input;
 
-std::shared_ptr<ScriptedSeat> seat_with_one_display() {
-  auto seat = std::make_shared<ScriptedSeat>();
-  seat->with_script([](ScriptedSeat::Script& script) {
-    script.outputs = std::vector<platform::DisplayOutput>{{.name = "one", .right = 1920, .bottom = 1080}};
-    script.bounds = platform::Rectangle{0, 0, 1920, 1080};
-  });
-  return seat;
-}
-
 class HostInput : public testing::Test {
 protected:
   Uuid open() { return sessions_.open(granted(peer, start), start).value(); }

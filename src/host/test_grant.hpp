@@ -2,9 +2,19 @@
 
 #include <stdexcept>
 
+#include "platform/scripted/scripted_seat.hpp"
 #include "wire/session_consent.hpp"
 
 namespace zelto::host {
+
+inline std::shared_ptr<platform::ScriptedSeat> seat_with_one_display() {
+  auto seat = std::make_shared<platform::ScriptedSeat>();
+  seat->with_script([](platform::ScriptedSeat::Script& script) {
+    script.outputs = std::vector<platform::DisplayOutput>{{.name = "one", .right = 1920, .bottom = 1080}};
+    script.bounds = platform::Rectangle{0, 0, 1920, 1080};
+  });
+  return seat;
+}
 
 inline wire::AuthenticatedPeer some_peer() {
   return {.context = {.controller_key = {1}, .host_key = {2}, .session_binding = {3}},

@@ -7,6 +7,7 @@
 #include "account/account_state.hpp"
 #include "account/identity_cell.hpp"
 #include "async/mutex.hpp"
+#include "async/unfinished.hpp"
 #include "media/session_mirror.hpp"
 #include "platform/seat.hpp"
 #include "session/engine_shared_state.hpp"
@@ -26,6 +27,7 @@ struct EngineCore {
   std::shared_ptr<PeerLauncher> peers;  // put in by the engine
   std::shared_ptr<platform::Seat> seat;
   std::shared_ptr<media::SessionMirrors> mirrors;
+  async::Unfinished unfinished;  // what is to be undone on this computer before the engine may end
 };
 
 /// Creates the data folder when it is missing, and reads nothing from it.
