@@ -30,6 +30,11 @@ struct H264Profile {
            (profile == 0x58 && (constraints & 0xc0) == 0xc0);
   }
 
+  /// Baseline, Main, Extended and High.
+  bool can_decode_constrained_baseline() const {
+    return profile == 0x42 || profile == 0x4d || profile == 0x58 || profile == 0x64;
+  }
+
   bool is_same_profile(const H264Profile& other) const {
     if (is_constrained_baseline() || other.is_constrained_baseline()) {
       return is_constrained_baseline() && other.is_constrained_baseline();
@@ -53,6 +58,10 @@ bool matches(const Codec& own, const Codec& offered) {
   }
   return !is_h264(own) || (packetization_mode(own) == packetization_mode(offered) &&
                            H264Profile(own).is_same_profile(H264Profile(offered)));
+}
+
+bool can_be_split(const Codec& codec) {
+  return is_h264(codec) && packetization_mode(codec) == "1";
 }
 
 /// Each side may state its own level when both allow it; otherwise the lower one holds for both.
@@ -121,10 +130,21 @@ const Codec* MediaEngine::find_match(const Codec& offered) const {
   return found == codecs_.end() ? nullptr : &*found;
 }
 
+/// For a peer that names no profile of ours but can decode the simplest.
+const Codec* MediaEngine::find_substitute(const Codec& offered) const {
+  if (!can_be_split(offered) || !H264Profile(offered).can_decode_constrained_baseline()) return nullptr;
+  const auto found = std::ranges::find_if(
+      codecs_, [](const Codec& own) { return can_be_split(own) && H264Profile(own).is_constrained_baseline(); });
+  return found == codecs_.end() ? nullptr : &*found;
+}
+
 std::vector<Codec> MediaEngine::matching_codecs(MediaKind kind, std::span<const Codec> offered) const {
+  const bool needs_substitute = std::ranges::none_of(
+      offered, [&](const Codec& theirs) { return can_be_split(theirs) && find_match(theirs) != nullptr; });
   std::vector<Codec> matching;
   for (const Codec& theirs : offered) {
-    const Codec* const own = theirs.kind == kind ? find_match(theirs) : nullptr;
+    const Codec* own = theirs.kind == kind ? find_match(theirs) : nullptr;
+    if (own == nullptr && theirs.kind == kind && needs_substitute) own = find_substitute(theirs);
     if (own == nullptr) continue;
     Codec& agreed = matching.emplace_back(theirs);
     if (is_h264(*own)) agreed.parameters = h264_answer(*own, theirs);

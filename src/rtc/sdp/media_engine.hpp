@@ -37,6 +37,7 @@ private:
   };
 
   const Codec* find_match(const Codec& offered) const;
+  const Codec* find_substitute(const Codec& offered) const;
 
   std::vector<Codec> codecs_;
   std::vector<Extension> extensions_;

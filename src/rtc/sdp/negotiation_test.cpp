@@ -247,8 +247,10 @@ TEST(MediaEngine, codecs_match_by_what_matters) {
       {"h264", "level-asymmetry-allowed=1; packetization-mode=1; profile-level-id=42E034", "1;profile-level-id=42e01f"},
       {"H264", "packetization-mode=1;profile-level-id=42c00b", "1;profile-level-id=42c00b"},
       {"H264", "packetization-mode=1;profile-level-id=640033", "1;profile-level-id=64002a"},
-      {"H264", "packetization-mode=1;profile-level-id=42001f", ""},
-      {"H264", "packetization-mode=1;profile-level-id=4d001f", ""},
+      {"H264", "packetization-mode=1;profile-level-id=42001f", "1;profile-level-id=42001f"},
+      {"H264", "packetization-mode=1;profile-level-id=4d001f", "1;profile-level-id=4d001f"},
+      {"H264", "packetization-mode=1;profile-level-id=640c1f", "1;profile-level-id=640c1f"},
+      {"H264", "packetization-mode=1;profile-level-id=2c001f", ""},
       {"H264", "packetization-mode=0;profile-level-id=64001f", ""},
       {"H264", "profile-level-id=42e01f", "0;profile-level-id=42e01f"},
       {"H264", "", "0;profile-level-id=42e01f"},
@@ -262,6 +264,18 @@ TEST(MediaEngine, codecs_match_by_what_matters) {
     EXPECT_EQ(matching[0].payload_type, 99);
     EXPECT_EQ(matching[0].parameters, fmt::format("level-asymmetry-allowed=1;packetization-mode={}", answer));
   }
+}
+
+TEST(MediaEngine, another_profile_serves_only_where_none_matches) {
+  const Codec baseline{MediaKind::video, 99, "H264", 90'000, 0, "packetization-mode=1;profile-level-id=42001f"};
+  const Codec repair{MediaKind::video, 100, "rtx", 90'000, 0, "apt=99"};
+  const Codec unsplit{MediaKind::video, 101, "H264", 90'000, 0, "packetization-mode=0;profile-level-id=42e01f"};
+  const Codec known{MediaKind::video, 102, "H264", 90'000, 0, "packetization-mode=1;profile-level-id=42e01f"};
+  const auto matching = [](std::vector<Codec> offered) {
+    return payload_types(engine().matching_codecs(MediaKind::video, offered));
+  };
+  EXPECT_EQ(matching({baseline, repair, unsplit}), (std::vector{99, 100, 101}));
+  EXPECT_EQ(matching({baseline, repair, known}), std::vector{102});
 }
 
 }  // namespace
