@@ -83,7 +83,9 @@ std::optional<StreamTurn> build_stream_turn_runtime(std::string_view local_bind_
   Endpoints endpoints(local_bind_address, std::move(tls), has_udp_relay ? udp_head_start : Duration::zero());
   for (std::size_t i = 0; i < servers.size(); ++i) {
     for (std::size_t j = 0; j < parsed[i].size(); ++j) {
-      if (needs_stream(parsed[i][j])) servers[i].urls[j] = endpoints.add(parsed[i][j]);
+      if (!needs_stream(parsed[i][j])) continue;
+      servers[i].urls[j] = endpoints.add(parsed[i][j]);
+      servers[i].urls_over_stream.push_back(servers[i].urls[j]);
     }
   }
   auto found = endpoints.take();

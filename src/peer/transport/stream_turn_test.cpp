@@ -68,6 +68,9 @@ TEST(StreamTurnServers, are_replaced_by_addresses_that_the_stack_can_reach) {
   for (const auto& [local, urls, rewritten, start_delay] : cases) {
     const auto result = build_stream_turn_runtime(local, {server(urls)}).value();
     EXPECT_EQ(result.servers[0].urls, rewritten);
+    const auto& over_stream = result.servers[0].urls_over_stream;
+    EXPECT_EQ(over_stream, std::vector(rewritten.end() - std::ssize(over_stream), rewritten.end()));
+    EXPECT_EQ(over_stream.size(), result.runtime->endpoints().size());
     EXPECT_EQ(result.servers[0].username, "user");
     EXPECT_EQ(result.servers[0].credential, "secret");
     EXPECT_EQ(result.runtime->endpoints()[0].start_delay, start_delay);

@@ -314,6 +314,21 @@ TEST(IceAgent, keeps_a_relay_for_hours_and_gives_it_back) {
   EXPECT_EQ(connection.server.allocation_count(), 0);
 }
 
+TEST(IceAgent, announces_no_address_that_only_a_stream_has) {
+  for (const bool is_stream : {false, true}) {
+    Server server = turn_server();
+    if (is_stream) server.urls_over_stream = server.urls;
+    Connection connection(session_settings(), {server}, "10.0.0.1", "10.1.0.1");
+    connection.network.hide("10.0.0.1", "203.0.113.1");
+    connection.a.gather();
+    ASSERT_TRUE(connection.network.run_until([&] { return connection.a.agent.is_gathering_complete(); }, 1s));
+    std::string lines;
+    for (const Candidate& candidate : connection.a.agent.local_candidates()) lines += to_line(candidate) + "\n";
+    EXPECT_NE(lines.find("typ relay"), std::string::npos);
+    EXPECT_EQ(lines.find("203.0.113.1") == std::string::npos, is_stream) << lines;
+  }
+}
+
 TEST(IceAgent, closes_in_time_without_its_server) {
   Connection connection(session_settings(TransportPolicy::relay), {turn_server()});
   connection.start();

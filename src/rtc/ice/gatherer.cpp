@@ -120,7 +120,10 @@ void Gatherer::contact(Instant now, const Target& target, const std::vector<Addr
     // A second allocation from the same socket would be refused.
     if (relay_at(server)) return;
     const Server& access = servers_[target.server];
-    relays_.push_back({stun::TurnClient(now, server, access.username, access.credential), target.text});
+    const auto& streams = access.urls_over_stream;
+    relays_.push_back({.client = stun::TurnClient(now, server, access.username, access.credential),
+                       .url = target.text,
+                       .is_over_stream = std::ranges::find(streams, target.text) != streams.end()});
   } else {
     if (has_queried(server)) return;
     ask(now, queries_.emplace_back(Query{.server = server, .url = target.text}));
@@ -176,13 +179,15 @@ void Gatherer::collect_from_relays() {
     while (const auto event = relay.client.take_event()) {
       relay.is_settled = true;
       if (const auto* allocated = std::get_if<stun::TurnClient::Allocated>(&*event)) {
-        add_reflexive(allocated->mapped, relay.url);
+        // Over a stream the server sees a port of TCP, where no datagram arrives.
+        if (!relay.is_over_stream) add_reflexive(allocated->mapped, relay.url);
         // Whoever asks for relays only may want to hide the address behind them.
+        const bool is_hidden = policy_ == TransportPolicy::relay || relay.is_over_stream;
         const Endpoint hidden(socket_.protocol(), 0);
         const Candidate candidate{.type = CandidateType::relayed,
                                   .address = allocated->relayed,
                                   .priority = priority_of(CandidateType::relayed, preference_of(i)),
-                                  .related = policy_ == TransportPolicy::relay ? hidden : allocated->mapped,
+                                  .related = is_hidden ? hidden : allocated->mapped,
                                   .url = relay.url};
         add(candidate, candidate.address.address(), relay.url);
         events_.emplace_back(RelayOpened{i, candidate});

@@ -89,6 +89,7 @@ private:
   struct Relay {
     stun::TurnClient client;
     std::string url;
+    bool is_over_stream = false;
     bool is_settled = false;
   };
 

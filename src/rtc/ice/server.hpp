@@ -13,6 +13,8 @@ struct Server {
   std::vector<std::string> urls;
   std::string username;
   SecretText credential;
+  /// Those of the URLs that a socket carries over a stream, though it makes them look like UDP.
+  std::vector<std::string> urls_over_stream = {};
 };
 
 enum class Scheme { stun, stuns, turn, turns };
