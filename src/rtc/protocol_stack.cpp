@@ -7,6 +7,9 @@
 namespace zelto::rtc {
 namespace {
 
+/// As long as this side's own DTLS goes on asking.
+constexpr Duration handshake_patience = std::chrono::seconds(30);
+
 template <class... Layers>
 std::optional<Instant> earliest(const Layers&... deadlines) {
   std::optional<Instant> first;
@@ -102,13 +105,14 @@ void ProtocolStack::on_deadline(Instant now) {
   if (dtls_ && is_due(dtls_->deadline())) dtls_->on_deadline(now);
   if (is_due(association_.deadline())) association_.on_deadline(now);
   if (rtp_ && is_due(rtp_->deadline())) rtp_->on_deadline(now);
+  if (is_due(handshake_end_)) end(now, PeerConnectionState::failed);
   if (is_due(goodbye_end_)) leave(now);
   settle(now);
 }
 
 std::optional<Instant> ProtocolStack::deadline() const {
-  return earliest(goodbye_end_, agent_.deadline(), association_.deadline(), dtls_ ? dtls_->deadline() : std::nullopt,
-                  rtp_ ? rtp_->deadline() : std::nullopt);
+  return earliest(handshake_end_, goodbye_end_, agent_.deadline(), association_.deadline(),
+                  dtls_ ? dtls_->deadline() : std::nullopt, rtp_ ? rtp_->deadline() : std::nullopt);
 }
 
 /// Passes on what the layers have for each other and for the outside.
@@ -139,7 +143,10 @@ void ProtocolStack::settle(Instant now) {
 void ProtocolStack::on_ice_state(Instant now, ice::State state) {
   if (has_ended() || !dtls_) return;
   if (state == ice::State::failed) return end(now, PeerConnectionState::failed);
-  if (state == ice::State::connected) dtls_->start(now);
+  if (state == ice::State::connected) {
+    if (!handshake_end_ && !dtls_->is_connected()) handshake_end_ = now + handshake_patience;
+    dtls_->start(now);
+  }
   update_state();
 }
 
@@ -147,6 +154,7 @@ void ProtocolStack::on_dtls_event(Instant now, const DtlsEvent& event) {
   if (has_ended()) return;
   if (std::holds_alternative<DtlsClosed>(event)) return end(now, PeerConnectionState::closed);
   if (std::holds_alternative<DtlsFailed>(event)) return end(now, PeerConnectionState::failed);
+  handshake_end_.reset();
   start_media();
   if (agreement_->data) {
     association_.start(now, agreement_->begins_dtls ? DtlsRole::active : DtlsRole::passive, 5000,
@@ -194,6 +202,7 @@ void ProtocolStack::set_state(PeerConnectionState state) {
 void ProtocolStack::end(Instant now, PeerConnectionState how) {
   if (has_ended()) return;
   now_ = now;
+  handshake_end_.reset();
   if (how == PeerConnectionState::failed) {
     association_.fail(now);
   } else {

@@ -108,6 +108,7 @@ private:
   std::vector<async::QueueSender<RtpPacket>> incoming_tracks_;  // one for each line of the agreement
 
   PeerConnectionState state_ = PeerConnectionState::fresh;
+  std::optional<Instant> handshake_end_;   // once there is a path, the peer has to use it
   std::optional<Instant> goodbye_end_;     // while the last datagrams wait for the network
   std::optional<stun::Outgoing> message_;  // the one that was taken last
   Instant now_{};                          // of the latest input

@@ -105,11 +105,13 @@ public:
   std::vector<RemoteTrack> tracks;
   std::vector<std::string> candidates;
   bool is_talking = true;
+  bool keeps_hands_still = false;  // sends nothing of DTLS
   int sent_count = 0;
 
 private:
   void pump() {
     while (const auto datagram = stack.take_datagram()) {
+      if (keeps_hands_still && is_dtls(datagram->bytes)) continue;
       network_.send(local_, datagram->destination, Bytes(datagram->bytes.begin(), datagram->bytes.end()));
     }
     while (auto event = stack.take_event()) {
@@ -260,6 +262,20 @@ TEST(ProtocolStack, trusts_only_the_announced_certificate) {
   EXPECT_TRUE(network.run_until([&] { return viewer.stack.is_over(); }, 10s));
   EXPECT_THAT(viewer.states, ElementsAre(connecting, failed));
   EXPECT_FALSE(host.is_connected());
+}
+
+TEST(ProtocolStack, gives_up_on_a_peer_that_shakes_no_hands) {
+  for (const bool is_viewer_silent : {true, false}) {
+    Connection connection;
+    auto& [clock, network, viewer, host] = connection;
+    (is_viewer_silent ? viewer : host).keeps_hands_still = true;
+    connection.start();
+    network.run_for(20s);
+    EXPECT_THAT(viewer.states, ElementsAre(connecting));
+    network.run_for(15s);
+    EXPECT_THAT(viewer.states, ElementsAre(connecting, failed));
+    EXPECT_THAT(host.states, ElementsAre(connecting, failed));
+  }
 }
 
 }  // namespace
