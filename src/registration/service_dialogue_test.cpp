@@ -1,11 +1,9 @@
 // What passes between the connection service and its devices, message by message. The registration and the sessions
 // build on it.
 
-#include <cstdio>
-#include <fstream>
-
 #include "backend/service_config.hpp"
 #include "registration/service_test.hpp"
+#include "support/memory.hpp"
 #include "wire/record_keys.hpp"
 #include "wire/signed_bytes.hpp"
 
@@ -203,42 +201,10 @@ TEST_F(ServiceDialogue, who_may_not_connect_is_told_why) {
 }
 
 #ifndef ZELTO_SANITIZED
-/// Tells a code without holding it: each character combined with the fourth after it. That is the same in a masked
-/// frame, since the mask repeats every four bytes.
-std::string trace_of(std::string_view code) {
-  std::string trace;
-  for (std::size_t i = 0; i + 4 < code.size(); ++i) trace.push_back(static_cast<char>(code[i] ^ code[i + 4]));
-  return trace;
-}
-
-/// How often the code stands anywhere in the memory of this process.
-int count_in_memory(std::string_view trace) {
-  std::ifstream maps("/proc/self/maps");
-  std::ifstream memory("/proc/self/mem", std::ios::binary);
-  int count = 0;
-  for (std::string line; std::getline(maps, line);) {
-    std::uint64_t begin = 0;
-    std::uint64_t end = 0;
-    char access[5] = {};
-    if (std::sscanf(line.c_str(), "%lx-%lx %4s", &begin, &end, access) != 3 || access[1] != 'w') continue;
-    std::string content(end - begin, 0);
-    memory.clear();
-    memory.seekg(static_cast<std::streamoff>(begin));
-    memory.read(content.data(), static_cast<std::streamsize>(content.size()));
-    for (std::size_t at = 0; at + trace.size() + 4 <= content.size(); ++at) {
-      std::size_t i = 0;
-      while (i < trace.size() && (content[at + i] ^ content[at + i + 4]) == trace[i]) ++i;
-      if (i == trace.size()) ++count;
-    }
-    wipe_container(content);
-  }
-  return count;
-}
-
 /// The connection's own task wipes what it read when it reads on, a moment after it handed the message over.
 void expect_copies(int expected, std::string_view trace) {
-  int found = count_in_memory(trace);
-  for (int i = 0; i < 50 && found != expected; ++i) found = count_in_memory(trace);
+  int found = test::count_in_memory(trace);
+  for (int i = 0; i < 50 && found != expected; ++i) found = test::count_in_memory(trace);
   EXPECT_EQ(found, expected);
 }
 
@@ -248,7 +214,7 @@ TEST_F(ServiceDialogue, a_one_time_code_leaves_nothing_in_memory) {
   {
     device.say(client::GenerateSupportCode{});
     const auto message = device.hear<server::SupportCode>();
-    trace = trace_of(*message.code);
+    trace = test::trace_of(*message.code);
     expect_copies(1, trace);
     device.say(client::RequestWithCode{back_office, *message.code});
     device.refusal();

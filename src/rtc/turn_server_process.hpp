@@ -79,8 +79,14 @@ public:
 private:
   static std::uint16_t find_free_port() {
     boost::asio::io_context context;
-    const Endpoint any(boost::asio::ip::address_v4::loopback(), 0);
-    return boost::asio::ip::udp::socket(context, any).local_endpoint().port();
+    while (true) {
+      const boost::asio::ip::udp::socket socket(context, {boost::asio::ip::address_v4::loopback(), 0});
+      boost::asio::ip::tcp::acceptor listener(context, boost::asio::ip::tcp::v4());
+      const Endpoint found = socket.local_endpoint();
+      boost::system::error_code is_taken;  // for streams
+      listener.bind({found.address(), found.port()}, is_taken);
+      if (!is_taken) return found.port();
+    }
   }
 
   std::filesystem::path folder_;

@@ -153,7 +153,7 @@ private:
   VirtualNetwork& network_;
   Endpoint address_;
   std::string username_;
-  std::array<std::uint8_t, 16> key_;
+  SecretArray<16> key_;
   std::string nonce_ = "nonce";
   Instant asleep_until_{};
   std::map<Endpoint, Allocation> allocations_;

@@ -3,8 +3,6 @@
 #include <openssl/evp.h>
 #include <openssl/hmac.h>
 
-#include "base/secret.hpp"
-
 namespace zelto::rtc::stun {
 namespace {
 
@@ -273,12 +271,11 @@ MessageWriter& MessageWriter::fingerprint() {
   return number(Attribute::fingerprint, fingerprint_of(out_));
 }
 
-std::array<std::uint8_t, 16> long_term_key(std::string_view username, std::string_view realm,
-                                           std::string_view credential) {
+SecretArray<16> long_term_key(std::string_view username, std::string_view realm, std::string_view credential) {
   SecretText text(username);
   ((text += ":") += realm) += ":";
   text += credential;
-  std::array<std::uint8_t, 16> key{};
+  SecretArray<16> key;
   EVP_Digest(text.view().data(), text.size(), key.data(), nullptr, EVP_md5(), nullptr);
   return key;
 }

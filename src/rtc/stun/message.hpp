@@ -7,6 +7,7 @@
 #include <vector>
 
 #include "base/bytes.hpp"
+#include "base/secret.hpp"
 #include "rtc/endpoint.hpp"
 
 namespace zelto::rtc::stun {
@@ -121,7 +122,6 @@ private:
 };
 
 /// The key of long-term credentials.
-std::array<std::uint8_t, 16> long_term_key(std::string_view username, std::string_view realm,
-                                           std::string_view credential);
+SecretArray<16> long_term_key(std::string_view username, std::string_view realm, std::string_view credential);
 
 }  // namespace zelto::rtc::stun

@@ -3,6 +3,7 @@
 #include <gtest/gtest.h>
 
 #include "rtc/stun/granting_server.hpp"
+#include "support/memory.hpp"
 
 namespace zelto::rtc::stun {
 namespace {
@@ -68,6 +69,23 @@ TEST(TurnClient, falls_back_to_indications_when_a_channel_lapses) {
   EXPECT_TRUE(client.is_allocated());
   EXPECT_TRUE(looks_like_message(client.wrap(peer, as_bytes("hello"))));
 }
+
+#ifndef ZELTO_SANITIZED
+TEST(TurnClient, leaves_no_key_in_memory) {
+  std::string trace;
+  {
+    const auto key = long_term_key("user", "realm", "secret");
+    trace = test::trace_of(as_text(key));
+    EXPECT_EQ(test::count_in_memory(trace), 1);
+  }
+  {
+    TurnClient client(start, server, "user", SecretText("secret"));
+    grant_everything(start, client);
+    EXPECT_EQ(test::count_in_memory(trace), 1);
+  }
+  EXPECT_EQ(test::count_in_memory(trace), 0);
+}
+#endif
 
 }  // namespace
 }  // namespace zelto::rtc::stun
