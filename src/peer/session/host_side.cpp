@@ -14,6 +14,7 @@
 #include "peer/session/mirrored_screen.hpp"
 #include "peer/session/own_screen.hpp"
 #include "peer/session/permissions.hpp"
+#include "peer/session/show_active.hpp"
 #include "platform/mac_address.hpp"
 
 namespace zelto::peer {
@@ -135,6 +136,12 @@ async::Awaitable<> run_host_side(std::shared_ptr<PeerLink> link, HostSources sou
   if (!offer.lines.early_picture) feed->set_track(track, link->consent);
   feed->set_control(connection.control);
   co_await apply_permissions(connection);
+
+  if (!link->facts().is_colleague) {
+    co_await show_active(connection, connection.grant.control
+                                         ? "Sharing selected source · H264 · encrypted keyboard and mouse enabled"
+                                         : "Sharing selected source · H264 · authenticated DTLS-SRTP · view only");
+  }
 
   listen_for_video(*connection.records, feed);
   start_features(connection, link->tasks);

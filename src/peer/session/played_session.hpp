@@ -59,6 +59,12 @@ public:
     }
   }
 
+  /// Makes a transport for the viewer's next connection.
+  void prepare() {
+    prepared_ = viewer.core.peers->launch_peer_connection(viewer.core, viewer.session->permit(), {}, false);
+    std::this_thread::sleep_for(std::chrono::milliseconds(500));
+  }
+
   struct Ends {
     PlayedConnection host;
     PlayedConnection viewer;
@@ -69,12 +75,26 @@ public:
     const Uuid id = replaced != nullptr ? Uuid::random() : host.session->facts.peer_id;
     auto to_host = async::make_queue<wire::Signal>(32), to_viewer = async::make_queue<wire::Signal>(32);
     Ends ends;
-    Digest binding{7};
     launch(host, ends.host, replaced ? &replaced->host : nullptr, id, binding, std::move(to_host.receiver),
            std::move(to_viewer.sender));
     launch(viewer, ends.viewer, replaced ? &replaced->viewer : nullptr, id, binding, std::move(to_viewer.receiver),
            std::move(to_host.sender));
     return ends;
+  }
+
+  /// One side alone, for a test that plays its peer.
+  struct Alone : PlayedConnection {
+    async::QueueSender<wire::Signal> to_engine;
+    async::QueueReceiver<wire::Signal> from_engine;
+  };
+  Alone connect_alone(PlayedEngine& engine) {
+    auto to_engine = async::make_queue<wire::Signal>(32), from_engine = async::make_queue<wire::Signal>(32);
+    Alone alone;
+    launch(engine, alone, nullptr, engine.session->facts.peer_id, binding, std::move(to_engine.receiver),
+           std::move(from_engine.sender));
+    alone.to_engine = std::move(to_engine.sender);
+    alone.from_engine = std::move(from_engine.receiver);
+    return alone;
   }
 
   /// Waits for a test's own step.
@@ -103,6 +123,8 @@ private:
   const test::OwnHome home_;
 
 public:
+  static constexpr Digest binding{7};
+
   const std::shared_ptr<platform::VirtualServer> screen;
   PlayedEngine host, viewer;
 
@@ -171,7 +193,8 @@ private:
          .identity = engine.identity,
          .video = engine.video,
          .registration = std::move(commands.sender),
-         .signals = std::move(from_peer)});
+         .signals = std::move(from_peer),
+         .prepared = &engine == &viewer ? std::exchange(prepared_, std::nullopt) : std::nullopt});
   }
 
   /// Brings signals to the other side, and keeps the end.
@@ -187,6 +210,7 @@ private:
     }
   }
 
+  std::optional<session::PreparedConnection> prepared_;
   const async::Runtime runtime_{{.name = "played"}};
 };
 

@@ -1,8 +1,10 @@
 #include <gmock/gmock.h>
 
+#include "account/connection_prefs.hpp"
 #include "peer/session/played_session.hpp"
 #include "platform/scripted/watcher_window.hpp"
 #include "session/status_snapshot.hpp"
+#include "session/viewer_choices.hpp"
 
 namespace zelto::peer {
 namespace {
@@ -49,6 +51,10 @@ TEST(PeerSession, shows_the_host_to_the_viewer) {
   EXPECT_GT(shown.received, 0u);
   EXPECT_THAT(shown.host_actions, Contains("lock"));
   EXPECT_THAT(shown.peer_features, Contains("vidle"));
+
+  const session::EngineStatus host = session.run(session::build_remote_status(session.host.core));
+  EXPECT_EQ(host.phase, session::Phase::active);
+  EXPECT_EQ(host.message, "Sharing selected source · H264 · encrypted keyboard and mouse enabled");
 
   ends.host.flags.stop.raise();
   EXPECT_EQ(session.reason_of_end(ends.host), "");
@@ -108,6 +114,27 @@ TEST(PeerSession, shows_a_colleague_what_the_viewer_sees) {
 
   session.host.session->end();
   EXPECT_EQ(colleague.reason_of_end(watching.host), "The first technician's session has ended");
+}
+
+TEST(PeerSession, begins_at_once_on_a_prepared_transport) {
+  PlayedSession session;
+  session.prepare();
+  auto ends = session.connect();
+  EXPECT_TRUE(session.next_picture());
+  EXPECT_FALSE(ends.viewer.flags.done.is_raised());
+}
+
+TEST(PeerSession, ends_for_a_viewer_who_does_nothing) {
+  PlayedSession session;
+  account::set_idle_timeout_pref(15);
+  const auto activity = session.host.session->part<session::ViewerActivity>();
+  activity->note(BootClock::now() - 14min - 58s);
+  auto first = session.connect();
+  ASSERT_TRUE(session.next_picture());
+  auto second = session.connect(&first);
+  EXPECT_EQ(session.reason_of_end(second.host), "Session ended after 15 min of inactivity")
+      << "also on a new connection";
+  account::set_idle_timeout_pref(0);
 }
 
 TEST(PeerSession, ends_quietly_when_the_service_says_so_a_little_late) {

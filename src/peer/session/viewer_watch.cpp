@@ -9,7 +9,7 @@
 #include "base/error.hpp"
 #include "peer/session/background_log.hpp"
 #include "peer/session/perf_log.hpp"
-#include "session/session_entry.hpp"
+#include "peer/session/show_active.hpp"
 
 namespace zelto::peer {
 namespace {
@@ -46,17 +46,6 @@ std::string current_path(const PeerLink& link) {
 
 Duration silence(const ViewerScreen& screen, const LiveConnection& connection) {
   return SteadyClock::now() - std::max(screen.last_picture(), connection.records->last_received());
-}
-
-/// `pictures` have come, of whatever the person is to read about them.
-async::Awaitable<> show_active(const LiveConnection& connection, std::string_view message, std::uint64_t pictures) {
-  co_await connection.update([&](const session::RunningSession& session) {
-    session.view.phase = session::Phase::active;
-    session.view.message = message;
-    session.view.control_pending = !session.view.control_known;
-    session.view.received = pictures;
-    if (session.entry != nullptr) update_received_pictures(*session.entry, pictures);
-  });
 }
 
 }  // namespace

@@ -1,0 +1,22 @@
+#pragma once
+
+#include <cstdint>
+#include <string_view>
+
+#include "session/live_connection.hpp"
+
+namespace zelto::peer {
+
+/// Shows the application that the session runs, with a sentence for its person and the number of pictures that came.
+inline async::Awaitable<> show_active(const session::LiveConnection& connection, std::string_view message,
+                                      std::uint64_t pictures = 0) {
+  co_await connection.update([&](const session::RunningSession& session) {
+    session.view.phase = session::Phase::active;
+    session.view.message = message;
+    session.view.control_pending = !session.view.control_known;
+    session.view.received = pictures;
+    if (session.entry != nullptr) update_received_pictures(*session.entry, pictures);
+  });
+}
+
+}  // namespace zelto::peer
