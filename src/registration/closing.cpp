@@ -1,17 +1,163 @@
+#include <fmt/format.h>
+
+#include <chrono>
+
+#include "platform/log.hpp"
+#include "registration/colleagues.hpp"
+#include "registration/diagnostic_line.hpp"
+#include "registration/failed_renewal.hpp"
 #include "registration/handlers.hpp"
+#include "registration/link_handover.hpp"
+#include "registration/session_end.hpp"
+#include "registration/session_entries.hpp"
+#include "registration/session_texts.hpp"
 
 namespace zelto::registration {
+namespace {
 
-async::Awaitable<> handle(RegistrationState&, command::PeerEnded) {
-  co_return;
+using namespace std::chrono_literals;
+using session::EngineSharedState;
+using session::Phase;
+using session::SessionEntry;
+using wire::CloseReason;
+
+/// Whether the session may come back without a person there who agrees.
+bool can_come_back(const RegistrationState& state, const PeerSessionRecord& record) {
+  if (record.is_host || record.stop_requested) return false;
+  const auto remembered = state.remembered_codes.find(record.peer_connection_id);
+  return remembered != state.remembered_codes.end() && (remembered->second.code || remembered->second.unattended);
 }
 
-async::Awaitable<> handle(RegistrationState&, server::Closed) {
-  co_return;
+/// Asks for the session again, or ends it with the sentence.
+async::Awaitable<> ask_again_or_end(RegistrationState& state, Uuid session_id, std::string message) {
+  const auto record = state.take_session(session_id);
+  if (state.is_asking_again(record->peer_connection_id)) co_return;  // this was one attempt of several
+  if (co_await queue_ask_again(state, record->peer_id)) co_return;
+  co_await fail_outgoing_session(state.registration, record->peer_id, std::move(message));
 }
 
-async::Awaitable<> handle(RegistrationState&, server::SessionEnding) {
-  co_return;
+async::Awaitable<> colleague_has_left(RegistrationState& state, PeerSessionRecord record, const std::string* reason) {
+  co_await stop_session(state, record);
+  if (reason != nullptr) print_diagnostic_line("colleague session ended: " + *reason);
+  co_await show_colleagues(state);
+}
+
+/// What the person here allows stays the same when the sides change and change back.
+std::optional<session::Decision> grants_to_keep(const RegistrationState& state, const PeerSessionRecord& record) {
+  if (record.is_host && !record.switched_sides) return record.grants;
+  const auto& context = state.switch_context;
+  return context && context->peer_key == record.verified_peer ? context->grants : std::nullopt;
+}
+
+async::Awaitable<> begin_side_switch(RegistrationState& state, Uuid session_id) {
+  const auto record = state.take_session(session_id);
+  state.switch_context = SwitchContext{.session = session_id,
+                                       .since = state.now().instant,
+                                       .peer_connection_id = record->peer_connection_id,
+                                       .peer_key = record->verified_peer,
+                                       .peer_ticket = *record->peer_ticket,
+                                       .grants = grants_to_keep(state, *record),
+                                       .switched = record->switched};
+  constexpr const char* message = "Switching sides";
+  if (!record->is_host) co_return co_await fail_outgoing_session(state.registration, record->peer_id, message);
+  co_await state.update([&](EngineSharedState& shared) {
+    show_ready(shared.status, message);
+    shared.status.peer = record->peer_connection_id;
+  });
+}
+
+/// Whether pictures still pass, although one side has lost the service.
+async::Awaitable<bool> goes_on_alone(const RegistrationState& state, const PeerSessionRecord& record) {
+  if (record.stop_requested || record.link.flags.media_down.is_raised()) co_return false;
+  bool is_active = false;
+  co_await state.update([&](EngineSharedState& shared) {
+    const SessionEntry* entry = record.is_host ? nullptr : find_session_entry(shared.sessions, record.peer_id);
+    is_active =
+        record.is_host ? shared.status.phase == Phase::active : entry != nullptr && session_entry_is_active(*entry);
+  });
+  if (!is_active) co_return false;
+  platform::append_log_line("signaling",
+                            fmt::format("session={} {} — keeping session alive", record.peer_id.text(),
+                                        record.is_host ? "controller signaling disconnected while host media is live"
+                                                       : "peer signaling disconnected while media is live"));
+  co_return true;
+}
+
+/// Whether the computer was away a moment ago, so that it may refuse only because it is not ready yet.
+bool is_coming_back(const RegistrationState& state, const PeerSessionRecord& record, CloseReason reason) {
+  const auto since = state.ask_again_since.find(record.peer_connection_id);
+  return reason != CloseReason::expired && since != state.ask_again_since.end() &&
+         state.now().instant - since->second < 60s;
+}
+
+}  // namespace
+
+async::Awaitable<> handle(RegistrationState& state, command::PeerEnded command) {
+  if (command.reason && co_await give_up_renewal(state, command.session, *command.reason)) co_return;
+  if (state.line.main_session) drop_previous_peer_link(*state.line.main_session, command.session);
+  for (PeerSessionRecord& record : state.line.further_sessions) drop_previous_peer_link(record, command.session);
+
+  if (auto colleague = state.take_colleague(command.session)) {
+    co_return co_await colleague_has_left(state, std::move(*colleague), command.reason ? &*command.reason : nullptr);
+  }
+  PeerSessionRecord* record = state.line.find_connection(command.session);
+  if (record == nullptr) co_return;
+  std::string message = command.reason.value_or("Session closed; ready for a new connection");
+  if (record->stop_requested) message = session_closed_message(CloseReason::requested);
+  const bool comes_back = command.reason && can_come_back(state, *record);
+  co_await stop_session(state, *record);
+  if (comes_back) {
+    co_await ask_again_or_end(state, command.session, std::move(message));
+  } else {
+    co_await forget_session(state, command.session, std::move(message));
+  }
+}
+
+async::Awaitable<> handle(RegistrationState& state, server::Closed message) {
+  const Uuid& session = message.session;
+  PeerSessionRecord* record = state.line.find_connection(session);
+  if (message.reason == CloseReason::switched && record != nullptr && record->peer_ticket) {
+    co_return co_await begin_side_switch(state, session);
+  }
+  const BootInstant now = state.now().instant;
+  if (adopt_renewed_peer_transport(state.line, session, state.service_renew_again, now)) {
+    state.recent_session_ids.remember(session, now);
+    print_diagnostic_line("QA renewal attempt closed by the other side; the transport before carries on");
+    co_return;
+  }
+  if (record == nullptr) record = state.line.find_session_by_connection(session);
+  if (record == nullptr) co_return;
+  const bool is_lost = message.reason == CloseReason::disconnected;
+  if (is_lost && co_await goes_on_alone(state, *record)) co_return;
+
+  const Uuid present = record->session_id();
+  const std::string text = session_closed_message(message.reason);
+  const bool has_broken_off =
+      record->is_launched() &&
+      (is_lost || (message.reason == CloseReason::requested && record->link.flags.media_down.is_raised()));
+  if (can_come_back(state, *record) && (has_broken_off || is_coming_back(state, *record, message.reason))) {
+    co_await ask_again_or_end(state, present, text);
+  } else {
+    co_await forget_session(state, present, text);
+  }
+}
+
+async::Awaitable<> handle(RegistrationState& state, server::SessionEnding message) {
+  const BootInstant end = state.now().instant + std::chrono::seconds(message.seconds);
+  const std::string notice = support_session_limit_notice(message.seconds);
+  const auto& sessions = state.line.further_sessions;
+  const PeerSessionRecord* record = state.line.find_session_by_connection(message.session);
+  const bool is_listed = record != nullptr && !record->is_host;
+  co_await state.update([&](EngineSharedState& shared) {
+    SessionEntry* entry = is_listed ? find_session_entry(shared.sessions, record->peer_id) : nullptr;
+    if (entry != nullptr) {
+      entry->password_limit.end = end;
+      entry->message = notice;
+    }
+    if (is_listed && record != &sessions.front()) return;
+    shared.status.password_limit.end = end;
+    shared.status.message = notice;
+  });
 }
 
 }  // namespace zelto::registration

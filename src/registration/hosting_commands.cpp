@@ -1,33 +1,55 @@
 #include "registration/handlers.hpp"
+#include "session/prewarm.hpp"
 
 namespace zelto::registration {
+namespace {
 
-async::Awaitable<> handle(RegistrationState&, command::SetUnattended) {
+constexpr std::size_t most_presence_queries = 16;
+
+bool may_prepare_transport(RegistrationState& state, bool is_asked) {
+  const bool is_free = !state.line.main_session && state.pending_requests.size() == 0 &&
+                       state.line.further_sessions.size() < session::max_sessions;
+  return (is_asked || !state.transports.application_decides()) && state.service_prewarm && session::prewarm_enabled() &&
+         is_free && state.transports.may_ask(state.now().instant);
+}
+
+}  // namespace
+
+async::Awaitable<> handle(RegistrationState& state, command::SetUnattended command) {
+  co_await state.send(wire::client::ConfigureUnattended{command.enabled});
+}
+
+async::Awaitable<> handle(RegistrationState& state, command::CheckPairing command) {
+  if (command.confirm) co_return co_await state.send(wire::client::ConfirmPairing{*command.confirm});
+  co_await state.send(wire::client::CheckPairing{});
+}
+
+async::Awaitable<> handle(RegistrationState& state, command::QueryPresence command) {
+  if (state.presence_queries.size() >= most_presence_queries) state.presence_queries.pop_front();
+  state.presence_queries.push_back(command.connections);
+  co_await state.send(wire::client::Presence{std::move(command.connections)});
+}
+
+async::Awaitable<> handle(RegistrationState& state, command::PrewarmTransport command) {
+  if (command.asked) state.transports.let_application_decide();
+  if (!may_prepare_transport(state, command.asked)) co_return;
+  state.transports.mark_asked(state.now().instant);
+  co_await state.send(wire::client::Ice{Uuid{}});
+}
+
+async::Awaitable<> handle(RegistrationState& state, command::StopPrewarm) {
+  state.transports.let_application_decide();
+  state.transports.drop();
   co_return;
 }
 
-async::Awaitable<> handle(RegistrationState&, command::CheckPairing) {
-  co_return;
+async::Awaitable<> handle(RegistrationState& state, command::AgentReport command) {
+  co_await state.send(wire::client::Agent{std::move(command.inventory), std::move(command.result)});
 }
 
-async::Awaitable<> handle(RegistrationState&, command::QueryPresence) {
-  co_return;
-}
-
-async::Awaitable<> handle(RegistrationState&, command::PrewarmTransport) {
-  co_return;
-}
-
-async::Awaitable<> handle(RegistrationState&, command::StopPrewarm) {
-  co_return;
-}
-
-async::Awaitable<> handle(RegistrationState&, command::AgentReport) {
-  co_return;
-}
-
-async::Awaitable<> handle(RegistrationState&, command::ChangeSupportCode) {
-  co_return;
+async::Awaitable<> handle(RegistrationState& state, command::ChangeSupportCode command) {
+  if (command.required) co_return co_await state.send(wire::client::GenerateSupportCode{});
+  co_await state.send(wire::client::ClearSupportCode{});
 }
 
 }  // namespace zelto::registration

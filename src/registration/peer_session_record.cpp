@@ -9,6 +9,12 @@ bool PeerSessionRecord::renewed_within_30s(BootInstant now) const {
   return consent_at ? now - *consent_at < std::chrono::seconds(30) : !is_host;
 }
 
+bool PeerSessionRecord::waits_too_long(BootInstant now) const {
+  if (is_launched()) return false;
+  if (consent_at) return now - *consent_at >= std::chrono::seconds(30);
+  return consent == Consent::asking && now - started_at >= std::chrono::seconds(90);
+}
+
 bool PeerSessionRecord::request_peer_stop() {
   stop.flag().raise();
   return !std::exchange(stop_requested, true);

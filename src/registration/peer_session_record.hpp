@@ -30,6 +30,8 @@ struct PeerSessionRecord {
   bool switched_sides = false;  // the other side must be the one that was known before
   bool switched = false;        // what the application is told of that
 
+  std::optional<session::JoinRequest> join_request;  // with which a colleague came
+
   Consent consent = Consent::asking;
   std::optional<BootInstant> consent_at;
   session::Decision grants;  // with the display to share
@@ -55,8 +57,14 @@ struct PeerSessionRecord {
   bool is_launched() const { return static_cast<bool>(link.signals); }
   bool is_stopped() const { return stop.flag().is_raised(); }
 
+  /// Whether a connection carries the session: its own or, while that is being set up, the one before.
+  bool is_carried() const { return is_launched() || (previous_link && !previous_link->flags.done.is_raised()); }
+
   /// Whether the acceptance that this record waits for is still covered by the consent of the person, or awaited here.
   bool renewed_within_30s(BootInstant now) const;
+
+  /// Whether the person or the service have let the time for their answer pass.
+  bool waits_too_long(BootInstant now) const;
 
   /// True for the first one who asks.
   bool request_peer_stop();

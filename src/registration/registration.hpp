@@ -19,7 +19,8 @@ struct Registration {
   async::StopFlag stopping;
   RegistrationMode mode;
   std::shared_ptr<account::IdentityCell> identity;  // what this computer signs with here
-  std::vector<net::Url> endpoints;
+  std::vector<net::Url> endpoints;                  // of the connection service; at least one
+  bool force_relay = false;                         // sessions of this deployment never connect directly
   session::RegistrationQueue commands;
   std::shared_ptr<session::VideoDeliveryState> video;  // of the session that this computer hosts
 };

@@ -3,21 +3,52 @@
 #include <algorithm>
 
 namespace zelto::registration {
+namespace {
+
+std::optional<PeerSessionRecord> take(std::vector<PeerSessionRecord>& records, const Uuid& session_id) {
+  const auto found = std::ranges::find(records, session_id, &PeerSessionRecord::session_id);
+  if (found == records.end()) return std::nullopt;
+  std::optional<PeerSessionRecord> taken(std::move(*found));
+  records.erase(found);
+  return taken;
+}
+
+}  // namespace
+
+bool RegistrationState::is_asking_again(std::uint32_t connection) const {
+  return std::ranges::any_of(ask_again_queue,
+                             [&](const RepeatedRequest& repeated) { return repeated.request.target == connection; });
+}
+
+PeerSessionRecord* RegistrationState::find_connection(const Uuid& session_id) {
+  if (PeerSessionRecord* record = line.find_connection(session_id)) return record;
+  const auto found = std::ranges::find(colleague_sessions, session_id, &PeerSessionRecord::session_id);
+  return found == colleague_sessions.end() ? nullptr : &*found;
+}
+
+bool RegistrationState::knows_session(const Uuid& session_id) {
+  return line.find_session_by_connection(session_id) != nullptr || find_connection(session_id) != nullptr ||
+         recent_session_ids.contains(session_id, now().instant);
+}
 
 std::optional<PeerSessionRecord> RegistrationState::take_session(const Uuid& session_id) {
-  std::optional<PeerSessionRecord> taken;
-  if (line.main_session && line.main_session->session_id() == session_id) {
-    taken = std::exchange(line.main_session, std::nullopt);
-  } else {
-    const auto found = std::ranges::find(line.further_sessions, session_id, &PeerSessionRecord::session_id);
-    if (found == line.further_sessions.end()) return std::nullopt;
-    taken = std::move(*found);
-    line.further_sessions.erase(found);
-  }
-  const BootInstant time = now().instant;
-  recent_session_ids.remember(taken->session_id(), time);
-  if (taken->peer_id != taken->session_id()) recent_session_ids.remember(taken->peer_id, time);
+  const bool is_main = line.main_session && line.main_session->session_id() == session_id;
+  std::optional<PeerSessionRecord> taken =
+      is_main ? std::exchange(line.main_session, std::nullopt) : take(line.further_sessions, session_id);
+  if (taken) remember_ids(*taken);
   return taken;
+}
+
+std::optional<PeerSessionRecord> RegistrationState::take_colleague(const Uuid& session_id) {
+  std::optional<PeerSessionRecord> taken = take(colleague_sessions, session_id);
+  if (taken) remember_ids(*taken);
+  return taken;
+}
+
+void RegistrationState::remember_ids(const PeerSessionRecord& record) {
+  const BootInstant time = now().instant;
+  recent_session_ids.remember(record.session_id(), time);
+  if (record.peer_id != record.session_id()) recent_session_ids.remember(record.peer_id, time);
 }
 
 }  // namespace zelto::registration

@@ -8,10 +8,14 @@
 
 #include "account/account_authorization.hpp"
 #include "registration/errands.hpp"
+#include "registration/open_requests.hpp"
+#include "registration/prepared_transports.hpp"
 #include "registration/recent_ids.hpp"
 #include "registration/registration.hpp"
+#include "registration/relay_requests.hpp"
 #include "registration/service_connection.hpp"
 #include "registration/session_line.hpp"
+#include "registration/side_switch.hpp"
 #include "registration/verified_device.hpp"
 #include "session/moment.hpp"
 #include "session/status_update.hpp"
@@ -42,6 +46,8 @@ struct RegistrationState {
   bool service_prewarm = false;
   bool service_renew_again = false;
 
+  std::deque<std::vector<std::uint32_t>> presence_queries;  // not answered yet, in their order
+
   // Sessions. The main one and those that this computer asked for belong to the line.
   struct Resumption {
     Uuid session;
@@ -67,14 +73,43 @@ struct RegistrationState {
   std::vector<RepeatedRequest> ask_again_queue;
   std::map<std::uint32_t, BootInstant> ask_again_since;
 
+  // What the service has not answered yet. Its refusals do not say what they refuse.
+  PendingRequests pending_requests;
+  RelayRequests relay_requests;
+  PreparedTransports transports;
+  bool invitation_pending = false;  // of a colleague
+  std::optional<PendingSwitch> pending_switch;
+  std::optional<BootInstant> local_stop_at;  // when this side last ended something that the service may not know
+  Duration busy_backoff = std::chrono::seconds(1);
+
+  KnownDevices known_devices;
+  std::vector<session::Invitation> received_invitations;
+  std::optional<SwitchContext> switch_context;
+
   session::Moment now() const {
     const async::Clock& clock = registration.core.account->clock;
     return {BootInstant(clock.now().time_since_epoch()), clock.unix_now()};
   }
 
+  /// Ends the run when this computer may not be registered any more.
+  void check_permit() const {
+    if (!line.permit.stop().is_raised()) return;
+    throw session_error_from_message("Registration authorization expired; reconnecting");
+  }
+
+  /// Whether the computer with this number went away and is being asked again.
+  bool is_asking_again(std::uint32_t connection) const;
+
+  /// The session whose present connection has this id, be it that of a colleague.
+  PeerSessionRecord* find_connection(const Uuid& session_id);
+
+  /// Whether such a session is there, or was until a moment ago.
+  bool knows_session(const Uuid& session_id);
+
   /// Removes the main session or one that this computer asked for, by the id of its connection. What the service still
   /// says about it will be no surprise.
   std::optional<PeerSessionRecord> take_session(const Uuid& session_id);
+  std::optional<PeerSessionRecord> take_colleague(const Uuid& session_id);
 
   /// Throws a `SessionError` when the message could not leave, which ends the run.
   async::Awaitable<> send(wire::ClientMessage message) { return send_service_message(connection, std::move(message)); }
@@ -83,6 +118,9 @@ struct RegistrationState {
   async::Awaitable<bool> update(std::function<void(session::EngineSharedState&)> change) const {
     return session::update_engine_status(registration.core, registration.generation, std::move(change));
   }
+
+private:
+  void remember_ids(const PeerSessionRecord& record);
 };
 
 }  // namespace zelto::registration

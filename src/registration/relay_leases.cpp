@@ -1,15 +1,136 @@
+#include <algorithm>
+#include <cstdlib>
+
+#include "registration/connection_launch.hpp"
+#include "registration/failed_renewal.hpp"
 #include "registration/handlers.hpp"
+#include "registration/relay_lease.hpp"
+#include "registration/session_end.hpp"
 
 namespace zelto::registration {
+namespace {
 
-async::Awaitable<> handle(RegistrationState&, server::Ice) {
-  co_return;
+using session::EngineSharedState;
+using session::PeerSessionStart;
+using session::SessionEntry;
+
+constexpr const char* session_closed = "Session closed; ready for a new connection";
+
+/// This one connection will not come about: the one before carries on, or the session ends.
+async::Awaitable<> give_up_connection(RegistrationState& state, Uuid session, std::string reason) {
+  if (!co_await give_up_renewal(state, session, reason)) co_await end_session(state, session, std::move(reason));
 }
 
-void forget_old_leases(RegistrationState&) {}
+async::Awaitable<> launch(RegistrationState& state, std::shared_ptr<PeerSessionStart> start) {
+  PeerSessionRecord* record = state.line.find_connection(start->session_id);
+  if (record == nullptr) co_return;
+  if (record->is_stopped() || state.line.permit.stop().is_raised()) {
+    co_return co_await end_session(state, record->session_id(), session_closed);
+  }
+  if (!record->is_host) start->prepared = state.transports.take_reserved();
+  const Uuid session = start->session_id;
+  std::optional<std::string> failure;
+  try {
+    state.registration.core.peers->launch_colleague_connection(std::move(*start));
+  } catch (const EngineError& error) {
+    failure = error.what();
+  }
+  if (failure) co_await give_up_connection(state, session, std::move(*failure));
+}
 
-async::Awaitable<> request_queued_leases(RegistrationState&) {
-  co_return;
+/// Waits until nothing is left of earlier connections, which hold the screen or the session's pictures.
+async::Awaitable<Errands::Step> launch_after(std::vector<Uuid> owners, std::shared_ptr<PeerSessionStart> start) {
+  std::optional<std::string> failure;
+  for (const Uuid& owner : owners) {
+    try {
+      co_await start->core.media_owners->wait_for_prior(owner);
+    } catch (const EngineError& error) {
+      failure = error.what();
+    }
+  }
+  if (!failure) {
+    co_return [=](RegistrationState& state) {
+      std::erase_if(state.line.hosted_sessions,
+                    [&](const Uuid& id) { return std::ranges::find(owners, id) != owners.end(); });
+      return launch(state, start);
+    };
+  }
+  co_return [session = start->session_id, failure = *failure](RegistrationState& state) {
+    return end_session(state, session, failure);
+  };
+}
+
+/// Where the application finds the session that it asked for.
+async::Awaitable<bool> find_place(const RegistrationState& state, PeerSessionStart& start) {
+  bool is_open = false;
+  co_await state.update([&](EngineSharedState& shared) {
+    const SessionEntry* entry = find_session_entry(shared.sessions, start.owner_id);
+    if (entry == nullptr) return;
+    start.owner_id = entry->id;
+    start.video = entry->video;
+    is_open = true;
+  });
+  co_return is_open;
+}
+
+async::Awaitable<> connect(RegistrationState& state, PeerSessionRecord& record, wire::IceLease lease) {
+  const auto start = std::make_shared<PeerSessionStart>(prepare_connection(state, record, std::move(lease)));
+  if (!record.is_host && !co_await find_place(state, *start)) {
+    co_return co_await end_session(state, start->session_id, session_closed);
+  }
+  if (start->replaced) co_return co_await launch(state, start);
+  state.errands.send(launch_after(record.is_host ? state.line.hosted_sessions : std::vector{start->owner_id}, start));
+  if (record.is_host) state.line.hosted_sessions.push_back(record.peer_id);
+}
+
+void prepare_transport(RegistrationState& state, wire::IceLease lease) {
+  const bool was_asked_for = state.transports.take_answer();
+  check_relay_lease(lease, state.now().unix_time, state.authorization_expires_at);
+  const bool is_wanted = was_asked_for && state.service_prewarm && std::getenv("ZELTO_PREWARM") != nullptr;
+  if (!is_wanted || state.line.main_session || state.line.permit.stop().is_raised()) return;
+  const auto& core = state.registration.core;
+  state.transports.set_prepared(std::nullopt);
+  try {
+    state.transports.set_prepared(
+        core.peers->launch_peer_connection(core, state.line.permit, std::move(lease), state.registration.force_relay));
+  } catch (const EngineError&) {
+    // Then the next session builds its own.
+  }
+}
+
+}  // namespace
+
+async::Awaitable<> handle(RegistrationState& state, server::Ice message) {
+  const Uuid& session = message.session;
+  if (session.is_nil()) {
+    prepare_transport(state, std::move(message.lease));
+    co_return;
+  }
+  PeerSessionRecord* record = state.line.find_connection(session);
+  const bool is_accepted = record != nullptr && record->binding;
+  if (state.relay_requests.is_early(session) && !is_accepted) {
+    state.relay_requests.park(session, std::move(message.lease));
+    co_return;
+  }
+  state.relay_requests.forget(session);
+  if (record == nullptr || record->is_launched()) {
+    require(state.recent_session_ids.contains(session, state.now().instant), "Unexpected relay configuration");
+    co_return;
+  }
+  require(is_accepted, "Missing accepted session binding");
+  check_relay_lease(message.lease, state.now().unix_time, state.authorization_expires_at);
+  co_await connect(state, *record, std::move(message.lease));
+}
+
+void forget_old_leases(RegistrationState& state) {
+  state.relay_requests.forget_old(state.now().instant);
+}
+
+async::Awaitable<> request_queued_leases(RegistrationState& state) {
+  while (const auto session = state.relay_requests.take_queued()) {
+    const PeerSessionRecord* record = state.find_connection(*session);
+    if (record != nullptr && !record->is_stopped()) co_await state.send(wire::client::Ice{*session});
+  }
 }
 
 }  // namespace zelto::registration

@@ -1,17 +1,94 @@
+#include <algorithm>
+#include <chrono>
+
+#include "base/overloaded.hpp"
 #include "registration/handlers.hpp"
+#include "registration/session_end.hpp"
+#include "registration/session_entries.hpp"
 
 namespace zelto::registration {
+namespace {
 
-async::Awaitable<bool> handle_held_command(RegistrationState&, const session::RegistrationCommand&) {
-  co_return false;
+using namespace std::chrono_literals;
+using session::EngineSharedState;
+using session::SessionEntry;
+
+constexpr const char* lost_meanwhile = "The session ended while the connection service restarted";
+
+bool is_held(const RegistrationState& state, const Uuid& session_id) {
+  return std::ranges::any_of(state.resumed_sessions, [&](const auto& held) { return held.session == session_id; });
 }
 
-async::Awaitable<> handle(RegistrationState&, server::Resumed) {
-  co_return;
+/// The connection of a session that still waits, by either of its ids.
+std::optional<Uuid> find_held(const RegistrationState& state, const Uuid& id) {
+  const PeerSessionRecord* record = state.line.find_session_by_connection(id);
+  return record != nullptr && is_held(state, record->session_id()) ? std::optional(record->session_id()) : std::nullopt;
 }
 
-async::Awaitable<> end_unconfirmed_sessions(RegistrationState&) {
-  co_return;
+/// Which session a command is about, if it is one that concerns a running session.
+std::optional<Uuid> session_of(const session::RegistrationCommand& command) {
+  return std::visit(Overloaded{[](const command::Decide& c) { return std::optional(c.decision.session); },
+                               [](const command::RemoveColleague& c) { return std::optional(c.session); },
+                               [](const command::AskAgain& c) { return std::optional(c.entry); },
+                               [](const command::RenewConnection& c) { return std::optional(c.session); },
+                               [](const command::PeerSignal& c) { return std::optional(c.session); },
+                               [](const command::PeerEnded& c) { return std::optional(c.session); },
+                               [](const command::InviteColleague& c) { return std::optional(c.session); },
+                               [](const command::SwitchSides& c) { return std::optional(c.session); },
+                               [](const command::DecideJoin& c) { return std::optional(c.request); },
+                               [](const auto&) { return std::optional<Uuid>(); }},
+                    command);
+}
+
+/// The service can't be told yet.
+async::Awaitable<> end_later(RegistrationState& state, Uuid session_id) {
+  state.line.find_connection(session_id)->request_peer_stop();
+  state.ended_while_held.push_back(session_id);
+  co_await state.update([](EngineSharedState& shared) { shared.status.message = "Ending the session…"; });
+}
+
+}  // namespace
+
+async::Awaitable<bool> handle_held_command(RegistrationState& state, const session::RegistrationCommand& command) {
+  const auto named = session_of(command);
+  const auto session = named ? find_held(state, *named) : std::nullopt;
+  if (!session) co_return false;
+  if (std::holds_alternative<command::RemoveColleague>(command)) {
+    co_await end_later(state, *session);
+  } else if (std::holds_alternative<command::PeerEnded>(command)) {
+    co_await end_held_session(state, *session, lost_meanwhile);
+  }
+  co_return true;
+}
+
+async::Awaitable<> handle(RegistrationState& state, server::Resumed message) {
+  const auto session = find_held(state, message.session);
+  if (!session) co_return;
+  std::erase_if(state.resumed_sessions, [&](const auto& held) { return held.session == *session; });
+  if (std::erase(state.ended_while_held, *session) > 0) {
+    co_await state.send(wire::client::Close{*session});
+    co_await forget_session(state, *session, "Session ended");
+    co_await state.update([&](EngineSharedState& shared) { shared.status.reconnecting = is_reconnecting(state); });
+    co_return;
+  }
+  constexpr const char* text = "Reconnected; the session continues";
+  const PeerSessionRecord& record = *state.line.find_connection(*session);
+  co_await state.update([&](EngineSharedState& shared) {
+    shared.status.reconnecting = is_reconnecting(state);
+    shared.status.message = text;
+    SessionEntry* entry = record.is_host ? nullptr : find_session_entry(shared.sessions, record.peer_id);
+    if (entry == nullptr) return;
+    entry->reconnecting = false;
+    entry->message = text;
+  });
+}
+
+async::Awaitable<> end_unconfirmed_sessions(RegistrationState& state) {
+  const BootInstant now = state.now().instant;
+  const auto held = state.resumed_sessions;
+  for (const auto& [session, asked_at] : held) {
+    if (now - asked_at >= 20s) co_await end_held_session(state, session, lost_meanwhile);
+  }
 }
 
 }  // namespace zelto::registration

@@ -99,9 +99,7 @@ async::Awaitable<> check_service(RegistrationState& state) {
 /// What time alone brings about, four times a second.
 async::Awaitable<> pass_time(RegistrationState& state) {
   co_await catch_up(state);
-  if (state.line.permit.stop().is_raised()) {
-    throw session_error_from_message("Registration authorization expired; reconnecting");
-  }
+  state.check_permit();
   require(state.now().unix_time != 0, "System clock is unavailable");
   forget_old_leases(state);
   co_await request_queued_leases(state);

@@ -20,10 +20,16 @@ struct SessionLine {
   std::optional<PeerSessionRecord> main_session;    // the one that this computer hosts
   std::vector<PeerSessionRecord> further_sessions;  // those that it asked for, in their order
 
+  /// Those that this computer has hosted. Something of their connections may still be there.
+  std::vector<Uuid> hosted_sessions;
+
   bool is_empty() const { return !main_session && further_sessions.empty(); }
 
   /// By either of its ids. The main session comes first.
   PeerSessionRecord* find_session_by_connection(const Uuid& id);
+
+  /// The session whose present connection has this id. What concerns an earlier one must not reach it.
+  PeerSessionRecord* find_connection(const Uuid& session_id);
 };
 
 }  // namespace zelto::registration

@@ -1,17 +1,53 @@
 #include "registration/handlers.hpp"
+#include "registration/peer_identity.hpp"
 
 namespace zelto::registration {
+namespace {
 
-async::Awaitable<> handle(RegistrationState&, command::PeerSignal) {
-  co_return;
+constexpr std::size_t most_pending_signals = 32;
+
+PublicKey verify_peer(const RegistrationState& state, const PeerSessionRecord& record,
+                      const wire::DeviceTicket& ticket) {
+  const auto& keys = state.device.authority_keys;
+  return record.switched_sides
+             ? verify_switched_side_identity(ticket, record.peer_connection_id, *record.peer_ticket, keys)
+             : verify_requester_identity(ticket, record.peer_connection_id, state.device.enrollment.identity,
+                                         record.is_host, keys);
 }
 
-async::Awaitable<> handle(RegistrationState&, server::Signal) {
-  co_return;
+}  // namespace
+
+async::Awaitable<> handle(RegistrationState& state, command::PeerSignal command) {
+  const PeerSessionRecord* record = state.find_connection(command.session);
+  if (record == nullptr || record->is_stopped()) co_return;
+  co_await state.send(wire::client::Signal{command.session, std::move(command.payload)});
 }
 
-async::Awaitable<> handle(RegistrationState&, server::PeerRenewed) {
-  co_return;
+async::Awaitable<> handle(RegistrationState& state, server::Signal message) {
+  PeerSessionRecord* record = state.line.find_connection(message.session);
+  if (record == nullptr || record->is_stopped()) co_return;
+  if (record->is_launched()) {
+    record->link.signals.try_send(std::move(message.payload));
+  } else if (record->binding && record->pending_signals.size() < most_pending_signals) {
+    record->pending_signals.push_back(std::move(message.payload));
+  }
+}
+
+async::Awaitable<> handle(RegistrationState& state, server::PeerRenewed message) {
+  PeerSessionRecord* record = state.line.find_session_by_connection(message.session);
+  if (record == nullptr) {
+    require(state.recent_session_ids.contains(message.session, state.now().instant),
+            "Unexpected peer authorization renewal");
+    co_return;
+  }
+  require(record->peer_ticket.has_value(), "Peer identity has not been authenticated");
+  const wire::DeviceTicket& known = *record->peer_ticket;
+  require(verify_peer(state, *record, message.identity) == record->verified_peer &&
+              identity_matches_expected(message.identity, known),
+          "Peer account, enrollment or authorization changed");
+  // An older one may have been on its way.
+  if (message.identity.issued_at < known.issued_at || message.identity.expires_at < known.expires_at) co_return;
+  record->set_peer_ticket(std::move(message.identity));
 }
 
 }  // namespace zelto::registration

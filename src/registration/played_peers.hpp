@@ -1,0 +1,85 @@
+#pragma once
+
+#include <memory>
+#include <string>
+
+#include "session/peer_launcher.hpp"
+#include "session/running_session.hpp"
+#include "wire/record_keys.hpp"
+
+namespace zelto::registration {
+
+/// Stands in for the connections of sessions in tests: the two sides prove to each other who they are by signed hellos
+/// that go through the service, and show nothing.
+class PlayedPeers : public session::PeerLauncher {
+public:
+  session::PreparedConnection launch_peer_connection(const session::EngineCore&, const session::SessionPermit&,
+                                                     wire::IceLease lease, bool) override {
+    auto [sender, receiver] = async::make_queue<session::PeerSessionStart>(1);
+    prepared = std::move(receiver);
+    return {.session = std::move(sender), .lease = std::move(lease), .stop = {}};
+  }
+
+  void launch_colleague_connection(session::PeerSessionStart start) override {
+    ++launched;
+    if (refuses) throw EngineError("Cannot start the remote media owner");
+    const auto kind =
+        start.session->facts.is_colleague ? session::MediaOwnerKind::colleague : session::MediaOwnerKind::peer;
+    const auto owned = std::make_shared<session::PeerSessionStart>(std::move(start));
+    owned->core.media_owners->start(owned->session->permit().stop(), kind, owned->owner_id, owned->replaced ? 1 : 0,
+                                    [owned, broken = broken] { return run(owned, broken); });
+  }
+
+  std::atomic<int> launched = 0;
+  std::atomic<bool> refuses = false;  // to start a connection
+  async::StopFlag broken;             // by this all connections fail, as if the network was gone
+  async::QueueReceiver<session::PeerSessionStart> prepared;
+
+private:
+  using Start = std::shared_ptr<session::PeerSessionStart>;
+
+  /// Throws when the peer is not the one that both sides were told of.
+  static async::Awaitable<> meet(const Start& start) {
+    const session::SessionFacts& facts = start->session->facts;
+    const SigningKey key = account::current_device_identity(*start->identity);
+    const wire::Role role = facts.is_host ? wire::Role::host : wire::Role::controller;
+    const wire::HelloContext context{facts.is_host ? facts.peer_key : key.public_key(),
+                                     facts.is_host ? key.public_key() : facts.peer_key, start->binding};
+    const wire::Fingerprint fingerprint{7};
+    auto own = create_local_hello(context, role, key, fingerprint);
+    co_await start->registration.send(session::command::PeerSignal{start->session_id, own.hello});
+    auto ready = co_await async::race(start->signals, start->flags.stop, start->session->ended());
+    require(ready.index() == 0 && std::get<0>(ready), "Session stopped during negotiation");
+    derive_record_channel_keys(std::move(own), std::get<wire::Hello>(*std::get<0>(ready)), fingerprint);
+  }
+
+  static async::Awaitable<> carry(const Start& start, async::StopFlag broken) {
+    co_await meet(start);
+    if (start->replaced) start->replaced->stop.raise();
+    co_await update_running_session(start->core, start->generation, start->session->facts.peer_id,
+                                    [](const session::RunningSession& session) {
+                                      session.view.phase = session::Phase::active;
+                                      session.view.message = "Connected";
+                                      session.view.peer_features = {"join", "switch"};
+                                    });
+    const auto ready = co_await async::race(start->flags.stop, start->session->ended(), broken);
+    if (ready.index() < 2) co_return;
+    start->flags.media_down.raise();
+    throw EngineError("The peer connection failed");
+  }
+
+  static async::Awaitable<> run(Start start, async::StopFlag broken) {
+    session::command::PeerEnded end{.session = start->session_id};
+    try {
+      co_await carry(start, broken);
+    } catch (const std::exception& error) {
+      end.reason = error.what();
+    }
+    const bool goes_on = end.reason && start->replaced && !start->replaced->done.is_raised();
+    if (!start->flags.hold_end.get() && !goes_on) start->session->end();
+    start->flags.done.raise();
+    co_await start->registration.send(std::move(end));
+  }
+};
+
+}  // namespace zelto::registration

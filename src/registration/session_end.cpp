@@ -1,0 +1,37 @@
+#include "registration/session_end.hpp"
+
+#include "registration/session_entries.hpp"
+
+namespace zelto::registration {
+
+async::Awaitable<> stop_session(RegistrationState& state, PeerSessionRecord& record) {
+  if (!record.request_peer_stop()) co_return;
+  state.local_stop_at = state.now().instant;
+  co_await state.send(wire::client::Close{record.session_id()});
+}
+
+async::Awaitable<> withdraw_session(RegistrationState& state, PeerSessionRecord& record, bool is_question_open) {
+  if (!is_question_open) co_return co_await stop_session(state, record);
+  if (!record.request_peer_stop()) co_return;
+  state.local_stop_at = state.now().instant;
+  co_await state.send(wire::client::Decide{record.session_id(), false});
+}
+
+async::Awaitable<> end_session(RegistrationState& state, Uuid session_id, std::string message) {
+  if (PeerSessionRecord* record = state.line.find_session_by_connection(session_id)) {
+    const Uuid present = record->session_id();
+    co_await stop_session(state, *record);
+    co_await forget_session(state, present, std::move(message));
+  }
+}
+
+async::Awaitable<> forget_session(RegistrationState& state, Uuid session_id, std::string message) {
+  const auto record = state.take_session(session_id);
+  if (!record) co_return;
+  if (!record->is_host) {
+    co_return co_await fail_outgoing_session(state.registration, record->peer_id, std::move(message));
+  }
+  co_await state.update([&](session::EngineSharedState& shared) { show_ready(shared.status, std::move(message)); });
+}
+
+}  // namespace zelto::registration
