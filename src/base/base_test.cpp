@@ -1,5 +1,7 @@
+#include <dlfcn.h>
 #include <gtest/gtest.h>
 
+#include <clocale>
 #include <new>
 
 #include "base/bytes.hpp"
@@ -9,6 +11,19 @@
 #include "base/secret.hpp"
 #include "base/text.hpp"
 #include "base/uuid.hpp"
+
+namespace {
+
+bool has_locales = true;
+
+}  // namespace
+
+/// Stands before the C library's own.
+extern "C" [[gnu::visibility("default")]] locale_t __newlocale(int mask, const char* name, locale_t base) noexcept {
+  using Function = locale_t (*)(int, const char*, locale_t);
+  static const auto original = reinterpret_cast<Function>(::dlsym(RTLD_NEXT, "__newlocale"));
+  return has_locales ? original(mask, name, base) : nullptr;
+}
 
 namespace zelto {
 namespace {
@@ -67,6 +82,16 @@ TEST(Text, trims_every_kind_of_white_space) {
 TEST(Text, small_letters_exist_in_every_script) {
   EXPECT_EQ(to_lower("\u00c4RGER \u0416 \u039f\u03a3 1"), "\u00e4rger \u0436 \u03bf\u03c3 1");
   EXPECT_EQ(to_lower("\u03bf\u03c2"), to_lower("\u039f\u03a3"));
+}
+
+TEST(Text, ascii_letters_become_small_on_every_system) {
+  GTEST_FLAG_SET(death_test_style, "threadsafe");  // a process of its own, which has not looked for locales yet
+  EXPECT_EXIT(
+      {
+        has_locales = false;
+        std::exit(to_lower("\u00c4RGER") == "\u00c4rger" ? 0 : 1);
+      },
+      testing::ExitedWithCode(0), "");
 }
 
 TEST(Text, tokens_between_commas_stay_as_they_are) {

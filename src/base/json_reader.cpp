@@ -83,15 +83,16 @@ void unescape(std::string_view raw, SecretText& out) {
 /// The power of ten of a number's first digit, or so. Tells one too large for a double from one too small.
 long long magnitude(std::string_view number) {
   const std::string_view digits = number.substr(0, number.find_first_of("eE"));
-  const auto first = static_cast<long long>(digits.find_first_of("123456789"));
-  const auto point = static_cast<long long>(std::min(digits.find('.'), digits.size()));
+  const std::size_t first = digits.find_first_of("123456789");
+  if (first == digits.npos) return 0;
   std::string_view exponent = number.substr(std::min(digits.size() + 1, number.size()));
   if (exponent.starts_with('+')) exponent.remove_prefix(1);
-  long long power = 0;
+  int power = 0;  // no text is long enough to make up for a larger one
   if (std::from_chars(exponent.data(), exponent.data() + exponent.size(), power).ec == std::errc::result_out_of_range) {
     return exponent.front() == '-' ? -1 : 1;
   }
-  return power + point - first;
+  const std::size_t point = std::min(digits.find('.'), digits.size());
+  return power + static_cast<long long>(point) - static_cast<long long>(first);
 }
 
 double to_double(std::string_view number) {

@@ -277,6 +277,8 @@ TEST(Json, numbers_keep_their_64_bits_and_nothing_else_is_whole) {
       {"1.0", 1.0},
       {"1e-999", 0.0},
       {"0e999", 0.0},
+      {"0e99999999999999999999", 0.0},
+      {"-12e-9223372036854775807", -0.0},
       {"4.9e-324", 4.9e-324},
   };
   for (const auto& [text, number] : cases) {
@@ -288,7 +290,8 @@ TEST(Json, numbers_keep_their_64_bits_and_nothing_else_is_whole) {
   EXPECT_EQ(json::read<double>("0." + zeros + "1e401"), 1);
   for (const std::string& text :
        {std::string("01"), std::string("-"), std::string("1."), std::string(".5"), std::string("+1"), std::string("1e"),
-        std::string("1e999"), "1" + zeros, "-1" + zeros, "1" + zeros + zeros + "e-400"}) {
+        std::string("1e999"), std::string("12e9223372036854775807"), std::string("1e99999999999999999999"), "1" + zeros,
+        "-1" + zeros, "1" + zeros + zeros + "e-400"}) {
     EXPECT_THROW(json::read<double>(text), json::Error) << text;
   }
 }

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cstdint>
 #include <locale>
+#include <stdexcept>
 
 namespace zelto {
 namespace {
@@ -28,6 +29,18 @@ Sequence first_sequence(std::string_view text) {
     highest = 0xbf;
   }
   return {length, true};
+}
+
+/// A system may lack it; then only ASCII letters have two cases.
+const std::locale& locale_of_everybody() {
+  static const std::locale* const everybodys = [] {
+    try {
+      return static_cast<const std::locale*>(new std::locale("C.UTF-8"));  // stays when the process ends
+    } catch (const std::runtime_error&) {
+      return &std::locale::classic();
+    }
+  }();
+  return *everybodys;
 }
 
 }  // namespace
@@ -88,8 +101,7 @@ std::string_view trim(std::string_view text) {
 }
 
 std::string to_lower(std::string_view text) {
-  static const std::locale everybodys("C.UTF-8");
-  const auto& letters = std::use_facet<std::ctype<wchar_t>>(everybodys);
+  const auto& letters = std::use_facet<std::ctype<wchar_t>>(locale_of_everybody());
   constexpr char32_t sigma = U'σ';
   constexpr char32_t sigma_at_the_end = U'ς';
   std::string lower;
