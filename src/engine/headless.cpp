@@ -8,18 +8,13 @@
 #include "backend/service_config.hpp"
 #include "base/error.hpp"
 #include "base/product.hpp"
+#include "platform/message.hpp"
 
 namespace zelto::engine {
 namespace {
 
-/// Written out at once: an application in another language may end without flushing what C keeps back.
-void print_line(std::FILE* stream, std::string_view line) {
-  fmt::print(stream, "{}\n", line);
-  std::fflush(stream);
-}
-
 int print_version() {
-  print_line(stdout, fmt::format("Zelto Remote {}", product::version));
+  platform::write_message(stdout, fmt::format("Zelto Remote {}", product::version));
   return 0;
 }
 
@@ -34,16 +29,16 @@ std::optional<std::string> read_standard_input() {
 int validate_public_config() {
   const auto text = read_standard_input();
   if (!text) {
-    print_line(stderr, "Cannot read public service configuration");
+    platform::write_message(stderr, "Cannot read public service configuration");
     return 2;
   }
   try {
     backend::parse_public_service_config(*text);
   } catch (const EngineError& failure) {
-    print_line(stderr, failure.what());
+    platform::write_message(stderr, failure.what());
     return 2;
   }
-  print_line(stdout, "PASS: public service configuration and authority keys validated");
+  platform::write_message(stdout, "PASS: public service configuration and authority keys validated");
   return 0;
 }
 

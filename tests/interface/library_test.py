@@ -58,5 +58,10 @@ class CommandLine(unittest.TestCase):
         os.close(folder)
         self.assertEqual((ended.returncode, ended.stderr), (2, b"Cannot read public service configuration\n"))
 
+    def test_keeps_its_exit_code_when_nobody_takes_the_message(self):
+        for target in "2>&-", "2>/dev/full", "2>&1 | true":
+            command = f"set -o pipefail; sleep 0.1 | '{host}' --validate-public-config {target}"
+            self.assertEqual(subprocess.run(["bash", "-c", command], timeout=30).returncode, 2, target)
+
 
 unittest.main(argv=sys.argv[:1])
