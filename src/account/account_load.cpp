@@ -117,7 +117,7 @@ void enter(AccountState& state, SignIn sign_in, Person person, std::uint64_t now
   const std::uint64_t remaining = expiry - now;
   require(remaining > 4, "Account authorization is too close to expiry");
 
-  state.restored |= state.phase == Phase::verifying;
+  state.restored |= state.phase == Phase::verifying || state.phase == Phase::signed_out;
   state.user = person.user.id;
   state.authorization_expiry = expiry;
   state.refresh_time = expiry - std::min<std::uint64_t>(remaining / 4, 300);

@@ -48,13 +48,20 @@ struct AccountState {
   ProtectedOperations operations;
 
   bool prefer_personal_workspace = false;
-  /// The sign-in that may leave its token on the disk; none when the person does not want to stay signed in. A
-  /// shutdown outdates the sign-in, but not this.
+  /// The sign-in that may leave its token on the disk; none when the person does not want to stay signed in. A shutdown
+  /// outdates the sign-in, but not this.
   std::optional<std::uint64_t> remembered_generation;
+  /// The sign-in whose token has reached the disk. From then on only its exchange changes what lies there.
+  std::optional<std::uint64_t> saved_generation;
+  /// What lies there is the sign-in of another person, who came later and through another engine.
+  bool place_is_taken = false;
   bool restore_attempted = false;
   bool restored = false;
 
   bool stays_signed_in() const { return remembered_generation.has_value(); }
+
+  /// Somebody is signed in, though the phase may tell that the identity service is out of reach.
+  bool has_person() const { return tokens && (phase == Phase::authenticated || phase == Phase::error); }
 };
 
 /// The sign-in and the locks that guard it. Whoever needs several takes them in this order.

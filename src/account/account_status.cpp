@@ -7,7 +7,7 @@ namespace {
 
 /// As long as something renews the sign-in, its end is not for others to decide.
 bool is_renewed(const AccountState& state) {
-  return state.phase == Phase::authenticated && !state.keep_alive.expired();
+  return state.has_person() && !state.keep_alive.expired();
 }
 
 }  // namespace

@@ -8,14 +8,20 @@
 
 namespace zelto::account {
 
-/// Does a step and gives the sentence with which it failed; nothing when it did not.
+/// Does a step and gives the sentence with which it failed; nothing when it did not. A fault has one as well, so that
+/// it never ends more than the step.
 inline async::Awaitable<std::optional<std::string>> failure_of(async::Awaitable<> step) {
+  std::string sentence;
   try {
     co_await std::move(step);
+    co_return std::nullopt;
   } catch (const EngineError& failure) {
-    co_return failure.what();
+    sentence = failure.what();
+  } catch (const std::exception&) {
+    sentence = "Identity service unavailable";
   }
-  co_return std::nullopt;
+  co_await async::check_aborted();
+  co_return sentence;
 }
 
 }  // namespace zelto::account

@@ -2,7 +2,6 @@
 
 #include <algorithm>
 #include <filesystem>
-#include <mutex>
 
 #include "account/device_identity.hpp"
 #include "account/protected_record.hpp"
@@ -15,9 +14,6 @@ namespace {
 using platform::FileError;
 using platform::ProtectionScope;
 
-/// For saving and removing: a removal also clears away what an unfinished save has written so far.
-std::mutex one_at_a_time;
-
 std::filesystem::path saved_session_path() {
   return identity_file_path(IdentityKind::device()).replace_filename("session-v1.dpapi");
 }
@@ -28,20 +24,40 @@ bool is_token(std::string_view text) {
          std::ranges::all_of(text, [](char character) { return character > ' ' && character <= '~'; });
 }
 
-}  // namespace
+/// Held for every change: a removal also clears away what an unfinished save has written so far.
+platform::FileLock lock_folder() {
+  return platform::lock_file(saved_session_path().parent_path());
+}
 
-void save_session(std::string_view token) {
+/// Saves the token if what lies there is fine with that.
+template <class Condition>
+void save_if(std::string_view token, Condition is_allowed) {
   if (!is_token(token)) throw EngineError("Invalid session");
   const Bytes blob = protect_record(as_bytes(token), ProtectionScope::user);
-  const std::filesystem::path file = saved_session_path();
-  const std::lock_guard lock(one_at_a_time);
   try {
-    platform::create_private_folder(file.parent_path());
-    platform::replace_file(file, blob);
+    platform::create_private_folder(saved_session_path().parent_path());
+    const platform::FileLock lock = lock_folder();
+    if (is_allowed()) platform::replace_file(saved_session_path(), blob);
   } catch (const FileError& error) {
     throw EngineError(error.step == FileError::Step::create_folder ? "Session storage folder unavailable"
                                                                    : "Cannot save the session");
   }
+}
+
+template <class Condition>
+void remove_if(Condition is_allowed) try {
+  const platform::FileLock lock = lock_folder();
+  if (is_allowed()) platform::remove_file(saved_session_path());
+} catch (const std::exception&) {
+  // Nobody could do anything about it.
+}
+
+constexpr auto always = [] { return true; };
+
+}  // namespace
+
+void save_session(std::string_view token) {
+  save_if(token, always);
 }
 
 std::optional<SecretText> load_saved_session() try {
@@ -54,12 +70,28 @@ std::optional<SecretText> load_saved_session() try {
   throw EngineError("Cannot read the saved session");
 }
 
-void remove_saved_session() try {
-  const std::filesystem::path file = saved_session_path();
-  const std::lock_guard lock(one_at_a_time);
-  platform::remove_file(file);
-} catch (const std::exception&) {
-  // Nobody could do anything about it.
+void remove_saved_session() {
+  remove_if(always);
+}
+
+platform::FileLock try_lock_saved_session() {
+  return platform::try_lock_file(saved_session_path().replace_extension("lock"));
+}
+
+std::optional<SecretText> find_saved_session() {
+  try {
+    return load_saved_session();
+  } catch (const EngineError&) {
+    return std::nullopt;
+  }
+}
+
+void replace_saved_session(const std::optional<SecretText>& old, std::string_view token) {
+  save_if(token, [&] { return find_saved_session() == old; });
+}
+
+void remove_saved_session(std::string_view old) {
+  remove_if([&] { return find_saved_session() == old; });
 }
 
 }  // namespace zelto::account

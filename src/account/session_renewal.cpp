@@ -3,6 +3,7 @@
 #include "account/account_load.hpp"
 #include "account/failure_of.hpp"
 #include "account/remembered_sign_in.hpp"
+#include "account/token_exchange.hpp"
 
 namespace zelto::account {
 namespace {
@@ -15,9 +16,24 @@ bool is_lasting(std::string_view failure) {
          failure.find("cancelled") != std::string_view::npos;
 }
 
+/// How often a service that is out of reach is asked.
+constexpr Duration patient_pace = 30s;
+
 /// While a person has a question to answer nothing is due.
 bool is_due(const AccountState& state, std::uint64_t now) {
-  return state.phase == Phase::authenticated && (now >= state.refresh_time || now >= state.authorization_expiry);
+  if (!state.has_person()) return false;
+  return state.phase == Phase::error || now >= state.refresh_time || now >= state.authorization_expiry;
+}
+
+/// Tells that the service is out of reach. False when the sign-in does not wait for it.
+async::Awaitable<bool> wait_for_service(std::shared_ptr<Account> account, std::uint64_t generation, Phase phase,
+                                        std::string message) {
+  const auto state = co_await account->state.lock();
+  if (state->generation != generation || state->remembered_generation != generation) co_return false;
+  state->phase = phase;
+  state->message = std::move(message);
+  state->account.reset();
+  co_return true;
 }
 
 async::Awaitable<> renew(std::shared_ptr<Account> account, std::uint64_t generation) {
@@ -29,48 +45,32 @@ async::Awaitable<> renew(std::shared_ptr<Account> account, std::uint64_t generat
     if (!is_due(*state, account_unix_time_now(account->clock))) co_return;
     sign_in = current_sign_in(*state);
   }
-  sign_in.tokens = co_await exchange_refresh_token(account, sign_in);
+  co_await exchange_refresh_token(account, sign_in);
   const auto identity = co_await load_account_state(account, std::move(sign_in));
   require(identity.has_value(), "Account authorization changed; sign in again");
 }
 
 /// Leaves the newest tokens in `sign_in`, also when the rest fails.
 async::Awaitable<> resume(std::shared_ptr<Account> account, SignIn& sign_in) {
-  sign_in.tokens = co_await exchange_refresh_token(account, sign_in);
+  co_await exchange_refresh_token(account, sign_in);
   co_await load_account_state(account, sign_in);
 }
 
-async::Awaitable<> give_up(std::shared_ptr<Account> account, std::uint64_t generation, bool is_refused) {
+/// Ends a saved sign-in that the service refused, or that its person does not want to be kept.
+async::Awaitable<> give_up(std::shared_ptr<Account> account, const SignIn& sign_in, std::string message) {
   SavedSignInTurn turn = co_await take_saved_sign_in_turn(account);
   {
     const auto state = co_await account->state.lock();
-    if (state->generation != generation) co_return;
+    if (state->generation != sign_in.generation) co_return;
     revoke_account_operations(*state);
     state->phase = Phase::signed_out;
-    state->message = is_refused ? "Your saved sign-in expired. Sign in again."
-                                : "Could not reach Zelto sign-in service. Check your connection and try again.";
-    if (is_refused) state->remembered_generation.reset();
+    state->message = std::move(message);
+    state->remembered_generation.reset();
   }
-  if (is_refused) co_await remove_sign_in(std::move(turn));
+  co_await remove_sign_in(std::move(turn), sign_in.tokens.refresh_token);
 }
 
 }  // namespace
-
-async::Awaitable<backend::Tokens> exchange_refresh_token(std::shared_ptr<Account> account, const SignIn& sign_in) {
-  const auto handover = co_await account->handover.lock();
-  require((co_await account->state.lock())->generation == sign_in.generation, "Sign-in was cancelled");
-  backend::Tokens tokens = co_await request_tokens(
-      *sign_in.service, {.path = "/auth/v1/token?grant_type=refresh_token",
-                         .body = json::object({{"refresh_token", sign_in.tokens.refresh_token}})});
-  {
-    const auto state = co_await account->state.lock();
-    if (state->generation == sign_in.generation && state->tokens) {
-      state->tokens->refresh_token = tokens.refresh_token;
-    }
-  }
-  co_await remember_sign_in(account, sign_in.generation, tokens.refresh_token);
-  co_return tokens;
-}
 
 async::Awaitable<> keep_session_fresh(std::shared_ptr<Account> account, std::uint64_t generation) {
   const auto sign_of_life = std::make_shared<const int>();
@@ -91,23 +91,33 @@ async::Awaitable<> keep_session_fresh(std::shared_ptr<Account> account, std::uin
     }
     const BootInstant now = account->clock.now();
     if (!first_failure) first_failure = now;
-    if (is_lasting(*failure) || now - *first_failure >= 60s) {
-      co_await fail_sign_in_attempt(account, generation, *failure);
-      co_return;
+    const bool is_outage = !is_lasting(*failure);
+    if (is_outage && now - *first_failure < 60s) {
+      co_await take(account->clock.after(3s));
+    } else if (is_outage && co_await wait_for_service(account, generation, Phase::error, *failure)) {
+      co_await take(account->clock.after(patient_pace));
+    } else {
+      co_return co_await fail_sign_in_attempt(account, generation, *failure);
     }
-    co_await take(account->clock.after(3s));
   }
 }
 
 async::Awaitable<> resume_saved_session(std::shared_ptr<Account> account, SignIn sign_in) {
-  std::optional<std::string> failure;
-  for (const Duration wait : {0s, 2s, 4s, 6s, 8s, 10s}) {
-    co_await take(account->clock.after(wait));
+  constexpr const char* out_of_reach = "Could not reach Zelto sign-in service. Check your connection and try again.";
+  constexpr Duration first_waits[] = {0s, 2s, 4s, 6s, 8s, 10s};
+  for (std::size_t attempt = 0;; ++attempt) {
+    co_await take(account->clock.after(attempt < std::size(first_waits) ? first_waits[attempt] : patient_pace));
     if ((co_await account->state.lock())->generation != sign_in.generation) co_return;
-    failure = co_await failure_of(resume(account, sign_in));
-    if (!failure || identity_request_rejected(*failure)) break;
+    const auto failure = co_await failure_of(resume(account, sign_in));
+    if (!failure) break;
+    if (identity_request_rejected(*failure)) {
+      co_return co_await give_up(account, sign_in, "Your saved sign-in expired. Sign in again.");
+    }
+    if (attempt + 1 < std::size(first_waits)) continue;
+    if (!co_await wait_for_service(account, sign_in.generation, Phase::signed_out, out_of_reach)) {
+      co_return co_await give_up(account, sign_in, out_of_reach);
+    }
   }
-  if (failure) co_return co_await give_up(account, sign_in.generation, identity_request_rejected(*failure));
   co_await keep_session_fresh(account, sign_in.generation);
 }
 

@@ -6,11 +6,8 @@
 
 namespace zelto::account {
 
-/// Changes the refresh token of a sign-in for new tokens. It can be used only once, so the new one takes its place
-/// wherever it stood, whatever becomes of the rest.
-async::Awaitable<backend::Tokens> exchange_refresh_token(std::shared_ptr<Account> account, const SignIn& sign_in);
-
-/// Keeps a sign-in alive for as long as it lasts.
+/// Keeps a sign-in alive for as long as it lasts. That of a person who stays signed in also outlasts an identity
+/// service that is out of reach.
 async::Awaitable<> keep_session_fresh(std::shared_ptr<Account> account, std::uint64_t generation);
 
 /// Continues a sign-in of an earlier run of the engine, of which only the refresh token is left.

@@ -80,6 +80,15 @@ protected:
     return passed;
   }
 
+  void pass_time(Duration duration) {
+    const BootInstant end = account_->clock.now() + duration;
+    pass_time_until([&] {
+      const bool is_over = account_->clock.now() >= end;
+      if (!is_over) account_->clock.skip(std::chrono::seconds(1));
+      return is_over;
+    });
+  }
+
   void begin_renewal() {
     change_state([](AccountState& state) { state.refresh_time = 0; });
     account_->clock.skip(std::chrono::seconds(1));

@@ -17,13 +17,12 @@ struct EndedSignIn {
   std::uint64_t generation = 0;  // of the time after it
   async::Task<> task;
   std::shared_ptr<const IdentityService> service;
-  std::optional<SecretText> access_token;
+  std::optional<backend::Tokens> tokens;
 };
 
 EndedSignIn end_sign_in(AccountState& state) {
   require(state.generation != std::numeric_limits<std::uint64_t>::max(), "Sign-in generation exhausted");
-  EndedSignIn ended{++state.generation, std::move(state.task), std::move(state.service)};
-  if (state.tokens) ended.access_token = std::move(state.tokens->access_token);
+  EndedSignIn ended{++state.generation, std::move(state.task), std::move(state.service), std::move(state.tokens)};
   revoke_account_operations(state);
   state.pending_callback.reset();
   state.restored = false;
@@ -42,8 +41,8 @@ async::Awaitable<bool> logout_identity_session(const IdentityService& service, s
 }
 
 async::Awaitable<> sign_out_at_service(std::shared_ptr<Account> account, EndedSignIn ended) {
-  if (!ended.service || !ended.access_token) co_return;
-  const bool is_confirmed = co_await logout_identity_session(*ended.service, *ended.access_token);
+  if (!ended.service || !ended.tokens) co_return;
+  const bool is_confirmed = co_await logout_identity_session(*ended.service, ended.tokens->access_token);
   const auto state = co_await account->state.lock();
   if (state->generation != ended.generation) co_return;
   state->message = is_confirmed
@@ -56,13 +55,15 @@ async::Awaitable<> sign_out_at_service(std::shared_ptr<Account> account, EndedSi
 async::Awaitable<> sign_out(std::shared_ptr<Account> account) {
   SavedSignInTurn turn = co_await take_saved_sign_in_turn(account);
   EndedSignIn ended;
+  bool is_taken;
   {
     const auto state = co_await account->state.lock();
     ended = end_sign_in(*state);
     state->remembered_generation.reset();
+    is_taken = state->place_is_taken;
   }
   ended.task.abort();
-  co_await remove_sign_in(std::move(turn));
+  if (!is_taken) co_await remove_sign_in(std::move(turn));
   co_await sign_out_at_service(account, std::move(ended));
 }
 
@@ -72,7 +73,7 @@ async::Awaitable<> end_sign_in_for_shutdown(std::shared_ptr<Account> account) {
   bool is_kept;
   {
     const auto state = co_await account->state.lock();
-    is_kept = !state->tokens || (state->phase == Phase::authenticated && state->stays_signed_in());
+    is_kept = !state->tokens || (state->has_person() && state->stays_signed_in());
     ended = end_sign_in(*state);
     if (!is_kept) state->remembered_generation.reset();
     if (state->stays_signed_in()) state->message = "Signed in on this computer until you sign out";
@@ -83,7 +84,8 @@ async::Awaitable<> end_sign_in_for_shutdown(std::shared_ptr<Account> account) {
     co_await async::within(5s, account->handover.lock());
   } else {
     ended.task.abort();
-    co_await remove_sign_in(std::move(turn));
+    co_await remove_sign_in(std::move(turn),
+                            ended.tokens->refresh_token);  // another engine may have saved its own
     co_await sign_out_at_service(account, std::move(ended));
   }
 }

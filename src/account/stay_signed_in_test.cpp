@@ -8,6 +8,8 @@ using namespace std::chrono_literals;
 constexpr const char* verified = "authenticated: Zelto account verified";
 constexpr const char* kept = "signed_out: Signed in on this computer until you sign out";
 constexpr const char* forgotten = "signed_out: Signed out of this Zelto Remote session";
+constexpr const char* out_of_reach =
+    "signed_out: Could not reach Zelto sign-in service. Check your connection and try again.";
 
 class StaySignedIn : public SignInTest {
 protected:
@@ -83,9 +85,9 @@ TEST_F(StaySignedIn, survives_a_shutdown_without_a_sign_in) {
   shut_down();
   EXPECT_EQ(saved(), token) << "before anybody asked";
 
-  services_.control("fault", json::object({{"times", 6}, {"unheard", true}, {"status", 503}}));
+  services_.control("fault", json::object({{"times", 1000}, {"unheard", true}, {"status", 503}}));
   start();
-  pass_time_until([&] { return status().phase != Phase::verifying; });
+  EXPECT_GT(pass_time_until([&] { return status().phase != Phase::verifying; }), 29s);
   EXPECT_EQ(told(), "signed_out: Could not reach Zelto sign-in service. Check your connection and try again.");
   run(restore_saved_sign_in(account_));
   EXPECT_EQ(status().phase, Phase::signed_out) << "tried twice";
@@ -93,6 +95,7 @@ TEST_F(StaySignedIn, survives_a_shutdown_without_a_sign_in) {
   EXPECT_EQ(told(), kept);
   EXPECT_EQ(saved(), token) << "after a start without a service";
 
+  services_.control("mend");
   start();
   settle();
   EXPECT_EQ(told(), verified);
@@ -138,14 +141,164 @@ TEST_F(StaySignedIn, outlasts_almost_a_minute_without_a_service) {
   };
   EXPECT_GT(renew_without_service(14), 50s);
   EXPECT_EQ(told(), verified);
+  const ProtectedOperation registration{.kind = ProtectedOperation::Kind::session};
+  change_state([&](AccountState& state) { register_account_operation(state.operations, registration); });
   const Duration passed = renew_without_service(1000);
   EXPECT_GT(passed, 55s);
-  EXPECT_LT(passed, 65s);
+  EXPECT_LT(passed, 95s);  // or one more try, before the test looks
+  EXPECT_EQ(told(), "error: Identity request was denied (HTTP 503)");
+  EXPECT_FALSE(status().account);
+  pass_time(30min);
   EXPECT_EQ(told(), "error: Identity request was denied (HTTP 503)");
   services_.control("mend");
+  EXPECT_LT(pass_time_until([&] { return told() == verified; }), 35s);
+  EXPECT_FALSE(registration.stop.is_raised());
+
+  renew_without_service(1000);
+  services_.control("mend");
+  shut_down();
+  EXPECT_EQ(told(), kept);
   start();
   settle();
   EXPECT_EQ(told(), verified);
+}
+
+TEST_F(StaySignedIn, a_start_waits_as_long_as_it_takes_for_the_service) {
+  sign_in("max@example.com");
+  shut_down();
+  services_.control("fault", json::object({{"times", 1000}, {"unheard", true}, {"status", 503}}));
+  start();
+  pass_time(30min);
+  EXPECT_EQ(told(), out_of_reach);
+  services_.control("mend");
+  EXPECT_LT(pass_time_until([&] { return told() == verified; }), 35s);
+  EXPECT_TRUE(is_restored());
+}
+
+TEST_F(StaySignedIn, a_person_who_does_not_wait_for_the_service_signs_in_anew) {
+  sign_in("max@example.com");
+  services_.control("fault", json::object({{"times", 1000}, {"unheard", true}, {"status", 503}}));
+  renew();
+  services_.control("mend");
+  sign_in("eva@example.com");
+  EXPECT_EQ(told(), verified);
+  const std::string token = saved();
+  pass_time(2min);
+  EXPECT_EQ(saved(), token);
+
+  services_.control("fault", json::object({{"times", 1000}, {"unheard", true}, {"status", 503}}));
+  renew();
+  services_.control("mend");
+  run(sign_out(account_));
+  EXPECT_EQ(told(), forgotten);
+  pass_time(2min);
+  EXPECT_EQ(told(), forgotten);
+  EXPECT_EQ(saved(), "nothing");
+}
+
+/// An application may run twice, or start while it still closes. The tokens of both come from one place.
+class TwoEngines : public StaySignedIn {
+protected:
+  void change_engine() { std::swap(account_, other_); }
+
+  std::shared_ptr<Account> other_ = new_account_state();
+};
+
+TEST_F(TwoEngines, keep_one_sign_in_alive_together) {
+  sign_in("max@example.com");
+  change_engine();
+  start();
+  settle();
+  EXPECT_EQ(told(), verified);
+  // One of them may renew more often than the other.
+  for (const int renewals : {2, 1, 3, 1}) {
+    for (int i = 0; i < renewals; ++i) renew();
+    EXPECT_EQ(told(), verified);
+    change_engine();
+  }
+  // Both at once.
+  for (int i = 0; i < 20; ++i) {
+    begin_renewal();
+    change_engine();
+    renew();
+    EXPECT_EQ(told(), verified);
+  }
+  shut_down();
+  change_engine();
+  shut_down();
+  start();
+  settle();
+  EXPECT_EQ(told(), verified);
+}
+
+TEST_F(TwoEngines, one_starts_while_the_other_still_closes) {
+  sign_in("max@example.com");
+  services_.requests();
+  services_.spoil("/auth/v1/token", R"({"delay":300})");
+  begin_renewal();
+  wait_for_exchange();
+  change_engine();
+  start();
+  change_engine();
+  shut_down();
+  change_engine();
+  settle();
+  EXPECT_EQ(told(), verified);
+}
+
+TEST_F(TwoEngines, the_place_on_the_disk_belongs_to_whoever_signed_in_last) {
+  sign_in("max@example.com");
+  change_engine();
+  sign_in("eva@example.com");
+  const Uuid eva = status().account->profile;
+  change_engine();
+  const Uuid max = status().account->profile;
+  for (int i = 0; i < 2; ++i) {
+    renew();
+    EXPECT_EQ(told(), verified);
+    EXPECT_EQ(status().account->profile, max);
+    EXPECT_FALSE(status().account->remembered);
+    change_engine();
+    renew();
+    EXPECT_EQ(told(), verified);
+    EXPECT_EQ(status().account->profile, eva);
+    change_engine();
+  }
+  run(set_stay_signed_in(account_, false));
+  run(sign_out(account_));
+  shut_down();
+  start();
+  settle();
+  EXPECT_EQ(told(), verified);
+  EXPECT_EQ(status().account->profile, eva);
+}
+
+TEST_F(TwoEngines, a_refused_token_takes_no_newer_one_along) {
+  sign_in("max@example.com");
+  shut_down();
+  services_.requests();
+  services_.spoil("/auth/v1/token", R"({"delay":500,"unheard":true,"status":401})");
+  start();
+  wait_for_exchange();
+  change_engine();
+  sign_in("eva@example.com");
+  const std::string token = saved();
+  change_engine();
+  settle();
+  EXPECT_EQ(told(), verified);
+  EXPECT_NE(saved(), "nothing");
+  EXPECT_NE(saved(), token) << "taken over";
+}
+
+TEST_F(StaySignedIn, a_fault_ends_one_step_and_not_the_sign_in) {
+  EXPECT_EQ(tell([]() -> async::Awaitable<> {
+              co_await async::sleep_for(0s);
+              throw std::bad_alloc();
+            }()),
+            "Identity service unavailable");
+  auto aborted = runtime_.spawn(failure_of(async::sleep_for(1h)));
+  aborted.abort();
+  EXPECT_TRUE(aborted.wait().ended_abnormally());
 }
 
 TEST_F(StaySignedIn, a_silent_service_holds_nobody_up) {

@@ -9,6 +9,7 @@
 
 #include "base/encoding.hpp"
 #include "platform/data_protection.hpp"
+#include "platform/file_lock.hpp"
 #include "platform/files.hpp"
 #include "platform/folders.hpp"
 #include "platform/log.hpp"
@@ -55,6 +56,22 @@ TEST_F(Storage, reading_stops_at_its_limit_and_at_what_is_no_file) {
       EXPECT_EQ(error.step, step);
     }
   }
+}
+
+TEST_F(Storage, a_lock_holds_between_processes_and_ends_with_its_holder) {
+  const auto is_free = [&] {
+    return test::run_processes(1, [&](int) { return try_lock_file(home_ / "lock") ? 1 : 0; }) == std::vector{1};
+  };
+  EXPECT_TRUE(is_free());
+  EXPECT_TRUE(is_free()) << "the first holder is gone";
+  FileLock lock = try_lock_file(home_ / "lock");
+  EXPECT_FALSE(try_lock_file(home_ / "lock"));
+  EXPECT_FALSE(is_free());
+  std::thread waiting([&] { lock_file(home_ / "lock"); });
+  lock.reset();
+  waiting.join();
+  EXPECT_TRUE(is_free());
+  EXPECT_TRUE(lock_file(home_ / "nothing to lock"));
 }
 
 TEST_F(Storage, a_killed_writer_leaves_the_old_file_or_the_new_one) {

@@ -32,12 +32,16 @@ export function newTokens({ signIns }, signIn) {
   return { access_token, token_type: 'bearer', expires_in: signIns.told_lifetime, refresh_token };
 }
 
-/// A refresh token serves once. When the answer was lost on the way, it gets the same answer once more.
+/// A refresh token serves once. When the answer was lost on the way, it gets the same answer once more. Any other second
+/// use counts as theft, and ends the sign-in for everybody who holds a token of it.
 export function refresh({ signIns }, token, whenLost) {
   const known = signIns.refreshTokens.get(token);
   if (!known || signIns.ended.has(known.signIn.session)) refuse();
   const answer = known.isSpent ? known.lost : newTokens({ signIns }, known.signIn);
-  if (!answer) refuse();
+  if (!answer) {
+    signIns.ended.add(known.signIn.session);
+    refuse();
+  }
   Object.assign(known, { isSpent: true, lost: undefined });
   whenLost(() => (known.lost = answer));
   return answer;

@@ -102,10 +102,9 @@ std::uint64_t begin_attempt(AccountState& state, std::shared_ptr<const IdentityS
           "Finish or cancel the current sign-in before starting another");
   require(state.generation != std::numeric_limits<std::uint64_t>::max(), "Sign-in generation exhausted");
   state.remembered_generation = ++state.generation;
+  revoke_account_operations(state);  // an earlier sign-in may still wait for the service
   state.phase = Phase::starting;
   state.message = "Opening secure browser sign-in";
-  state.factors.clear();
-  state.account.reset();
   state.service = std::move(service);
   return state.generation;
 }
