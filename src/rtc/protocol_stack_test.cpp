@@ -5,7 +5,7 @@
 #include "rtc/ice/virtual_network.hpp"
 #include "rtc/sctp/channel.hpp"
 #include "rtc/sdp/negotiator.hpp"
-#include "rtc/test_clock.hpp"
+#include "support/test_clock.hpp"
 
 namespace zelto::rtc {
 namespace {
@@ -26,7 +26,7 @@ MediaEngine media_engine() {
 /// One end of a connection on the virtual network, with everything above it.
 class Side {
 public:
-  Side(VirtualNetwork& network, TestClock& clock, const char* address)
+  Side(VirtualNetwork& network, test::TestClock& clock, const char* address)
       : stack({.ice = {.check_interval = 40ms}, .interceptors = {{}, 1s, 1s, 100ms, 512, 1024}, .cname = address},
               certificate, [] {}),
         track(std::make_shared<OutgoingTrack>(video_ssrc, stack.doorbell())),
@@ -125,7 +125,7 @@ private:
   }
 
   VirtualNetwork& network_;
-  TestClock& clock_;
+  test::TestClock& clock_;
   Endpoint local_;
 };
 
@@ -153,7 +153,7 @@ struct Connection {
     ASSERT_TRUE(network.run_until([&] { return viewer.is_connected() && host.is_connected(); }, 20s));
   }
 
-  TestClock clock;
+  test::TestClock clock;
   VirtualNetwork network;
   Side viewer{network, clock, "10.0.0.1"};
   Side host{network, clock, "10.0.0.2"};

@@ -6,7 +6,7 @@
 #include <algorithm>
 
 #include "rtc/lossy_link.hpp"
-#include "rtc/test_clock.hpp"
+#include "support/test_clock.hpp"
 
 namespace zelto::rtc {
 namespace {
@@ -68,7 +68,7 @@ struct Pair {
     return run_until([&] { return active.dtls.is_connected() && passive.dtls.is_connected(); });
   }
 
-  TestClock clock;
+  test::TestClock clock;
   const Certificate active_certificate = Certificate::generate();
   const Certificate passive_certificate = Certificate::generate();
   Side active;

@@ -2,7 +2,7 @@
 
 #include "base/clock.hpp"
 
-namespace zelto::rtc {
+namespace zelto::test {
 
 /// A time for tests that passes only when told. While one exists, the clock that OpenSSL and libusrsctp read by
 /// themselves shows it too, so that hours of retransmission take no time.
@@ -25,4 +25,4 @@ private:
   Instant now_;
 };
 
-}  // namespace zelto::rtc
+}  // namespace zelto::test

@@ -1,4 +1,4 @@
-#include "rtc/test_clock.hpp"
+#include "support/test_clock.hpp"
 
 #include <sys/time.h>
 
@@ -24,7 +24,7 @@ extern "C" [[gnu::visibility("default")]] int gettimeofday(timeval* __restrict t
   return 0;
 }
 
-namespace zelto::rtc {
+namespace zelto::test {
 
 TestClock::~TestClock() {
   shown = 0;
@@ -35,4 +35,4 @@ void TestClock::show() const {
   shown = start + std::chrono::duration_cast<std::chrono::microseconds>(now_.time_since_epoch()).count();
 }
 
-}  // namespace zelto::rtc
+}  // namespace zelto::test
