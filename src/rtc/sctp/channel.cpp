@@ -11,11 +11,12 @@ constexpr std::size_t overhead = 64;
 
 }  // namespace
 
-Outbox::Room Outbox::reserve(std::size_t size) {
+Outbox::Room Outbox::reserve(std::size_t size, std::size_t most_ahead) {
+  const std::size_t most_filled = std::min(capacity - size - overhead, most_ahead);
   const std::lock_guard lock(mutex_);
   if (is_closed_) return Room::closed;
-  if (filled_ + size + overhead > capacity) {
-    refused_ = refused_ == 0 ? size + overhead : std::min(refused_, size + overhead);
+  if (filled_ > most_filled) {
+    refused_above_ = std::max(refused_above_.value_or(0), most_filled);
     return Room::full;
   }
   filled_ += size + overhead;
@@ -39,6 +40,7 @@ Outbox::Added Outbox::put(ChannelMessage message, std::size_t reserved) {
     if (is_closed_) return Added::no;
     is_first = messages_.empty();
     filled_ += message.bytes.size() + overhead;
+    waiting_bytes_ += message.bytes.size();
     messages_.push_back(std::move(message));
     ++count_;
     has_room = free(reserved + overhead);
@@ -56,6 +58,7 @@ std::optional<ChannelMessage> Outbox::take() {
     message = std::move(messages_.front());
     messages_.pop_front();
     --count_;
+    waiting_bytes_ -= message->bytes.size();
     has_room = free(message->bytes.size() + overhead);
   }
   if (has_room) watchers.wake_all();
@@ -64,8 +67,8 @@ std::optional<ChannelMessage> Outbox::take() {
 
 bool Outbox::free(std::size_t size) {
   filled_ -= size;
-  if (refused_ == 0 || capacity - filled_ < refused_) return false;
-  refused_ = 0;
+  if (!refused_above_ || filled_ > *refused_above_) return false;
+  refused_above_.reset();
   return true;
 }
 
@@ -83,6 +86,7 @@ void Outbox::clear() {
   const std::lock_guard lock(mutex_);
   dropped.swap(messages_);
   count_ = 0;
+  waiting_bytes_ = 0;
 }
 
 Channel::Channel(ChannelSettings chosen, std::shared_ptr<Doorbell> bell)

@@ -19,13 +19,15 @@ public:
   static constexpr std::size_t capacity = 256 * 1024;
 
   enum class Room { yes, full, closed };
-  Room reserve(std::size_t size);
+  /// Also full while more than `most_ahead` bytes wait.
+  Room reserve(std::size_t size, std::size_t most_ahead = capacity);
   void release(std::size_t size);
   enum class Added { no, first, behind_others };
   /// Uses what was reserved. Not when the channel is closed.
   Added put(ChannelMessage message, std::size_t reserved);
 
   bool is_empty() const { return count_.load() == 0; }
+  std::size_t waiting_bytes() const { return waiting_bytes_.load(); }
   std::optional<ChannelMessage> take();
 
   /// Refuses what comes from now on.
@@ -42,8 +44,9 @@ private:
   std::mutex mutex_;
   std::deque<ChannelMessage> messages_;
   std::atomic<std::size_t> count_ = 0;
+  std::atomic<std::size_t> waiting_bytes_ = 0;
   std::size_t filled_ = 0;
-  std::size_t refused_ = 0;  // the smallest message that found no room
+  std::optional<std::size_t> refused_above_;  // with so much in it there is room again for somebody
   bool is_closed_ = false;
 };
 

@@ -27,7 +27,7 @@ bool Reservation::send(Bytes message, bool is_text) && {
 
 std::optional<Reservation> ChannelRoom::try_take() {
   if (size_ > DataChannel::longest_message) throw std::length_error("a data channel message is too long");
-  switch (channel_->outbox.reserve(size_)) {
+  switch (channel_->outbox.reserve(size_, most_ahead_)) {
     case Outbox::Room::full:
       return std::nullopt;
     case Outbox::Room::closed:
@@ -47,6 +47,10 @@ DataChannel::DataChannel(const std::shared_ptr<Channel>& channel)
 
 const ChannelSettings& DataChannel::settings() const {
   return channel_->settings;
+}
+
+std::size_t DataChannel::waiting_bytes() const {
+  return channel_->outbox.waiting_bytes();
 }
 
 std::optional<DataChannel::value_type> DataChannel::try_take() {

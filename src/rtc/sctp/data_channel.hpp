@@ -44,13 +44,15 @@ private:
 class ChannelRoom {
 public:
   using value_type = Reservation;
-  ChannelRoom(std::shared_ptr<Channel> channel, std::size_t size) : channel_(std::move(channel)), size_(size) {}
+  ChannelRoom(std::shared_ptr<Channel> channel, std::size_t size, std::size_t most_ahead)
+      : channel_(std::move(channel)), size_(size), most_ahead_(most_ahead) {}
   std::optional<Reservation> try_take();
   async::WatchList* watchers();
 
 private:
   std::shared_ptr<Channel> channel_;
   std::size_t size_;
+  std::size_t most_ahead_;
 };
 
 /// One end of a data channel, usable from every thread. Copies share it; the last one to go closes the channel. As a
@@ -74,7 +76,13 @@ public:
   async::Awaitable<bool> send(Bytes message, bool is_text = false);
 
   /// Room for a message that is only made once it can be sent: `co_await race(channel.room(size), after(limit))`.
-  ChannelRoom room(std::size_t size) const { return {channel_, size}; }
+  ChannelRoom room(std::size_t size) const { return room(size, SIZE_MAX); }
+  /// The same, but not before at most `most_ahead` bytes wait on this channel: whoever sends much and is in no hurry
+  /// leaves the way free for others.
+  ChannelRoom room(std::size_t size, std::size_t most_ahead) const { return {channel_, size, most_ahead}; }
+
+  /// How much waits unsent: what comes now is behind it.
+  std::size_t waiting_bytes() const;
 
   /// Sends what is queued, closes the channel at both ends and waits for that. It may be called again, and goes on when
   /// nobody waits. From now on incoming messages are dropped.
