@@ -10,12 +10,8 @@
 #include "base/clock.hpp"
 #include "rtc/doorbell.hpp"
 #include "rtc/dtls/transport.hpp"
-#include "rtc/packet_queue.hpp"
 #include "rtc/sctp/data_channel.hpp"
-#include "rtc/sctp/flight_limit.hpp"
-#include "rtc/sctp/library.hpp"
-
-struct socket;
+#include "rtc/sctp/socket.hpp"
 
 namespace zelto::rtc {
 
@@ -30,11 +26,9 @@ using SctpEvent = std::variant<SctpConnected, SctpClosed, ChannelArrived>;
 
 /// The data channels of one connection: an SCTP association over whatever carries packets safely, which is DTLS.
 /// Its functions belong to the reactor thread; the channels that it gives out are for every thread.
-class SctpAssociation final : SctpLibrary::User {
+class SctpAssociation {
 public:
-  /// No packet is longer.
-  static constexpr std::size_t longest_packet = 1160;
-  static_assert(longest_packet <= DtlsTransport::longest_data);
+  static_assert(SctpSocket::longest_packet <= DtlsTransport::longest_data);
 
   /// `call` comes from any thread, but not after this object's end, when a channel has something to send or was read
   /// after a pause. It must only pass the word on: the reactor then calls `on_deadline` and takes packets and events.
@@ -67,46 +61,37 @@ public:
 private:
   enum class Phase { idle, connecting, connected, over };
 
-  /// A channel's place in the association.
+  /// A channel's place in the association. It outlives the channel until both sides have reset the stream.
   struct Stream {
-    std::shared_ptr<Channel> channel;
+    std::shared_ptr<Channel> channel;     // none once it has ended
     std::optional<std::uint16_t> number;  // given once the association stands
-    bool is_open = false;
+    bool owes_announcement = false;
     bool owes_acknowledgement = false;
     bool may_overtake = false;  // not before the peer knows of the channel
     bool wants_reset = false;
-    bool is_reset = false;
+    std::optional<Instant> reset_at;
     bool is_reset_by_peer = false;
     std::uint64_t turn = 0;
   };
 
-  struct Outgoing {
-    std::uint16_t stream;
-    bool is_unordered;
-    std::uint32_t kind;
-    Bytes bytes;
-  };
-
-  class Turn;
-
-  void on_output(BytesView packet, bool is_own_turn) override;
-  void queue(BytesView packet);
-  void open_socket(std::uint16_t own_port, std::uint16_t peer_port);
-  void close_socket();
-
+  void proceed();
   void read();
-  void handle_message(std::uint16_t number, std::uint32_t kind, BytesView bytes);
+  void handle(const SctpSocket::Event& event);
+  void handle_connection(std::uint16_t stream_limit);
+  void handle_message(const SctpSocket::Incoming& message);
   void handle_announcement(std::uint16_t number, BytesView message);
-  void handle_notification(BytesView notification);
-  void handle_reset(BytesView notification);
+  void handle_reset(const SctpSocket::Reset& reset);
 
-  std::optional<Outgoing> next_message();
-  std::optional<Outgoing> next_notice(Stream& stream);
-  bool transmit(const Outgoing& message);
+  std::optional<SctpSocket::Outgoing> next_message();
+  std::optional<SctpSocket::Outgoing> next_notice(Stream& stream);
   void reset(Stream& stream);
+  void end(Stream& stream, bool failed);
 
   Stream* find(std::uint16_t number);
   bool assign_number(Stream& stream);
+  bool open(Stream& stream);
+  void end_lagging();
+  void end_silent();
   void forget_closed();
   void expect_timers();
   void end(bool failed);
@@ -114,26 +99,20 @@ private:
   std::shared_ptr<Doorbell> doorbell_;
   Phase phase_ = Phase::idle;
   DtlsRole role_ = DtlsRole::active;
-  struct socket* socket_ = nullptr;
-  void* address_ = nullptr;
+  std::optional<SctpSocket> socket_;
   Instant now_;  // of the latest input
   std::optional<Instant> deadline_;
   Instant last_traffic_;
-
-  PacketQueue packets_;
-  PacketQueue strays_;  // sent while another association had its turn; touched within turns only
   std::deque<SctpEvent> events_;
 
   std::vector<Stream> streams_;
   std::uint16_t stream_limit_ = 0;
+  std::uint16_t next_number_ = 0;
   std::uint64_t turn_ = 0;
-  std::optional<Outgoing> held_;  // the library's buffer was full
-  std::size_t unsent_ = 0;        // bytes that the library has not put into packets yet
-  FlightLimit flight_;
+  std::optional<SctpSocket::Outgoing> held_;  // the library's buffer was full
 
-  Bytes buffer_;
   std::shared_ptr<Channel> lagging_;  // the reader that everything waits for
-  bool is_oversized_ = false;         // the message that is being read
+  Instant lagging_end_;               // but only until then
 };
 
 }  // namespace zelto::rtc

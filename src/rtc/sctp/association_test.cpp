@@ -7,8 +7,9 @@
 
 #include "async/runtime.hpp"
 #include "async/within.hpp"
-#include "rtc/lossy_link.hpp"
-#include "rtc/test_clock.hpp"
+#include "rtc/sctp/association_pair.hpp"
+#include "rtc/sctp/channel.hpp"
+#include "rtc/sctp/hostile_peer.hpp"
 
 namespace zelto::rtc {
 namespace {
@@ -17,74 +18,20 @@ using namespace std::chrono_literals;
 using testing::ElementsAre;
 using testing::IsEmpty;
 
-struct End {
-  explicit End(const LinkFaults& faults, std::uint32_t seed) : to_peer(faults, seed) {}
-
-  template <class Event>
-  std::size_t count() const {
-    return std::ranges::count_if(events, [](const auto& event) { return std::holds_alternative<Event>(event); });
-  }
-
-  SctpAssociation association{[] {}};
-  LossyLink to_peer;
-  std::vector<SctpEvent> events;
-  std::vector<DataChannel> arrived;
-  std::size_t longest_packet = 0;
-};
-
 /// Two associations over a link.
 struct SctpTest : testing::Test {
   void make(const LinkFaults& faults = {}, std::uint32_t seed = 1) {
-    active.emplace(faults, seed);
-    passive.emplace(faults, seed + 1);
+    pair.emplace(clock, faults, seed);
+    active = &pair->active;
+    passive = &pair->passive;
   }
 
-  void connect() {
-    active->association.start(clock.now(), DtlsRole::active);
-    passive->association.start(clock.now(), DtlsRole::passive);
-    ASSERT_TRUE(run_until([&] { return active->count<SctpConnected>() == 1 && passive->count<SctpConnected>() == 1; }));
-  }
-
-  void pump(End& from, End& to) {
-    const Instant now = clock.now();
-    while (const auto packet = from.association.take_packet()) {
-      from.longest_packet = std::max(from.longest_packet, packet->size());
-      from.to_peer.send(now, *packet);
-    }
-    while (const auto packet = from.to_peer.receive(now)) to.association.on_packet(now, *packet);
-    for (End* end : {&from, &to}) {
-      while (auto event = end->association.take_event()) {
-        if (auto* arrival = std::get_if<ChannelArrived>(&*event)) end->arrived.push_back(arrival->channel);
-        end->events.push_back(std::move(*event));
-      }
-    }
-  }
-
-  /// Lets the two talk until the condition holds or the time is over.
+  void connect() { ASSERT_TRUE(pair->connect()); }
   template <class Condition>
   bool run_until(Condition condition, Duration limit = 60s) {
-    const Instant end = clock.now() + limit;
-    while (true) {
-      const Instant now = clock.now();
-      for (int settled = 0; settled < 2; ++settled) {
-        pump(*active, *passive);
-        pump(*passive, *active);
-        active->association.on_deadline(now);
-        passive->association.on_deadline(now);
-      }
-      if (condition()) return true;
-      if (now >= end) return false;
-      Instant next = now + 10ms;
-      for (const End* side : {&*active, &*passive}) {
-        if (const auto arrival = side->to_peer.next_arrival()) next = std::min(next, *arrival);
-      }
-      clock.move_to(std::max(next, now + 1us));
-    }
+    return pair->run_until(std::move(condition), limit);
   }
-
-  void run_for(Duration time) {
-    run_until([] { return false; }, time);
-  }
+  void run_for(Duration time) { pair->run_for(time); }
 
   /// Opens a channel at the active side and gives both ends.
   std::pair<DataChannel, DataChannel> open(ChannelSettings settings) {
@@ -95,9 +42,7 @@ struct SctpTest : testing::Test {
   }
 
   static bool put(const DataChannel& channel, std::string_view message, bool is_text = false) {
-    auto room = channel.room(message.size()).try_take();
-    const BytesView bytes = as_bytes(message);
-    return room && std::move(*room).send({bytes.begin(), bytes.end()}, is_text);
+    return AssociationPair::put(channel, message, is_text);
   }
 
   /// Everything that waits in a channel, one word for each event.
@@ -118,9 +63,10 @@ struct SctpTest : testing::Test {
     return seen;
   }
 
-  TestClock clock;
-  std::optional<End> active;
-  std::optional<End> passive;
+  test::TestClock clock;
+  std::optional<AssociationPair> pair;
+  AssociationPair::End* active = nullptr;
+  AssociationPair::End* passive = nullptr;
 };
 
 TEST_F(SctpTest, OpensChannelsFromBothSidesAndKeepsEventsInOrder) {
@@ -187,8 +133,8 @@ TEST_F(SctpTest, CarriesEverySizeWholeOverABadLink) {
     return received.size() >= sent.size();
   }));
   EXPECT_TRUE(received == sent);
-  EXPECT_LE(active->longest_packet, SctpAssociation::longest_packet);
-  EXPECT_GT(active->longest_packet, SctpAssociation::longest_packet - 8);
+  EXPECT_LE(active->longest_packet, SctpSocket::longest_packet);
+  EXPECT_GT(active->longest_packet, SctpSocket::longest_packet - 8);
 }
 
 TEST_F(SctpTest, ClosesOneChannelAfterItsLastMessageAndReusesTheStream) {
@@ -208,7 +154,6 @@ TEST_F(SctpTest, ClosesOneChannelAfterItsLastMessageAndReusesTheStream) {
     EXPECT_THAT(seen, ElementsAre("opened", "binary:last", "closed", "end"));
     EXPECT_FALSE(put(there, "too late"));
     passive->arrived.clear();
-    passive->events.clear();
   }
 }
 
@@ -244,10 +189,10 @@ TEST_F(SctpTest, RestsBetweenRareMessages) {
     active->association.on_deadline(clock.now());  // as it called for
     const Instant end = clock.now() + 1s;
     while (clock.now() < end) {
-      pump(*active, *passive);
-      pump(*passive, *active);
+      pair->pump(*active, *passive);
+      pair->pump(*passive, *active);
       clock.move_to(std::min({end, *active->association.deadline(), *passive->association.deadline()}));
-      for (End* side : {&*active, &*passive}) {
+      for (AssociationPair::End* side : {active, passive}) {
         if (side->association.deadline() > clock.now()) continue;
         side->association.on_deadline(clock.now());
         ++wakes;
@@ -326,13 +271,39 @@ TEST_F(SctpTest, AFileTransferFillsTheLineButDelaysNoKeystroke) {
   }
 }
 
-TEST_F(SctpTest, HoldsBackASenderWhoseReaderSleeps) {
+TEST_F(SctpTest, TellsHowMuchWaitsAndLetsASlowJobStayBehind) {
+  make({.delay = 5ms, .speed = 1e5, .queue = 500ms});
+  connect();
+  auto [here, there] = open({.label = "c"});
+  constexpr std::size_t most_ahead = 16'000;
+  const std::string block(8'000, 'b');
+  std::size_t sent = 0;
+  std::size_t longest = 0;
+  run_until(
+      [&] {
+        while (auto room = here.room(block.size(), most_ahead).try_take()) {
+          std::move(*room).send(Bytes(block.begin(), block.end()));
+          ++sent;
+        }
+        longest = std::max(longest, here.waiting_bytes());
+        return false;
+      },
+      3s);
+  EXPECT_GT(sent * block.size(), 200'000U);
+  EXPECT_LE(longest, most_ahead + block.size());
+  EXPECT_GT(longest, most_ahead / 2);
+  EXPECT_TRUE(put(here, std::string(60'000, 'x'))) << "others still have room";
+  run_for(3s);
+  EXPECT_EQ(here.waiting_bytes(), 0U);
+}
+
+TEST_F(SctpTest, HoldsBackASenderWhoseReaderIsLate) {
   make();
   connect();
   auto [here, there] = open({.label = "c"});
   const std::string block(60'000, 'b');
   std::size_t sent = 0;
-  for (int round = 0; round < 1000; ++round) {
+  for (int round = 0; round < 40; ++round) {
     while (put(here, block)) ++sent;
     run_for(20ms);
   }
@@ -348,10 +319,100 @@ TEST_F(SctpTest, HoldsBackASenderWhoseReaderSleeps) {
   // What has arrived outlives the connection.
   for (int i = 0; i < 30; ++i) {
     sent += put(here, block);
-    run_for(100ms);
+    run_for(20ms);
   }
   passive->association.close(clock.now());
   EXPECT_TRUE(read());
+}
+
+TEST_F(SctpTest, AReaderThatSleepsLosesItsChannelAndStopsNoOther) {
+  make();
+  connect();
+  auto [asleep, asleep_there] = open({.label = "asleep"});
+  auto [awake, awake_there] = open({.label = "awake"});
+  read_all(awake_there);
+  const std::string block(60'000, 'b');
+  int answers = 0;
+  for (int round = 0; round < 200; ++round) {
+    while (put(asleep, block)) {
+    }
+    put(awake, "k");
+    run_for(20ms);
+    answers += static_cast<int>(read_all(awake_there).size());
+  }
+  EXPECT_EQ(answers, 200);
+  EXPECT_EQ(read_all(asleep_there).back(), "end");
+  EXPECT_THAT(read_all(asleep), ElementsAre("opened", "closed", "end"));
+  EXPECT_EQ(passive->count<SctpClosed>(), 0U);
+}
+
+/// What random use does to channels that are opened, used and dropped on both sides at once.
+TEST_F(SctpTest, EveryCloseArrivesWhateverIsLost) {
+  for (std::uint32_t seed = 0; seed < 60; ++seed) {
+    SCOPED_TRACE(seed);
+    make({.dropped = 0.01 * (seed % 6), .delay = 10ms, .jitter = 2ms}, seed);
+    connect();
+    std::mt19937 random(seed);
+    std::vector<DataChannel> channels[2];
+    AssociationPair::End* const ends[] = {active, passive};
+    const auto take_arrived = [&] {
+      for (int side : {0, 1}) {
+        std::ranges::move(ends[side]->arrived, std::back_inserter(channels[side]));
+        ends[side]->arrived.clear();
+      }
+    };
+    for (int step = 0; step < 600; ++step) {
+      const int side = random() % 2;
+      auto& own = channels[side];
+      if (random() % 5 == 0) {
+        own.push_back(ends[side]->association.create_channel({}));
+      } else if (random() % 5 == 0) {
+        own.erase(own.begin(), own.begin() + std::min<std::ptrdiff_t>(std::ssize(own), random() % 6));
+      } else if (!own.empty() && random() % 2 == 0) {
+        put(own[random() % own.size()], std::string(random() % 3000 + 1, 'x'));
+      } else {
+        run_for(std::chrono::milliseconds(random() % 50));
+        take_arrived();
+      }
+    }
+    run_for(5s);
+    take_arrived();
+    channels[0].clear();
+    const auto has_closed = [](const DataChannel& channel) {
+      const auto seen = read_all(channel);
+      return !seen.empty() && seen.back() == "end";
+    };
+    EXPECT_TRUE(run_until([&] { return std::ranges::all_of(channels[1], has_closed); }, 10s));
+    EXPECT_EQ(active->count<SctpClosed>() + passive->count<SctpClosed>(), 0U);
+  }
+}
+
+TEST(SctpAssociation, AnOversizedMessageEndsAChannelThatThePeerDoesNotKnowYet) {
+  HostilePeer test;
+  const DataChannel busy = test.association.create_channel({});
+  AssociationPair::put(busy, std::string(60'000, 'x'));
+  test.is_deaf = true;
+  test.exchange();
+  DataChannel unknown = test.association.create_channel({});  // waits until the peer has heard the first message
+  for (int i = 0; i < 10; ++i) test.send(2, 3 * DataChannel::longest_message);
+  test.pass(1s);
+  test.is_deaf = false;
+  test.pass(3s);
+  EXPECT_TRUE(std::holds_alternative<ChannelOpened>(**unknown.try_take()));
+  EXPECT_TRUE(std::get<ChannelClosed>(**unknown.try_take()).failed);
+  EXPECT_TRUE(test.peer.is_idle());
+}
+
+TEST(SctpAssociation, AChannelClosesThoughThePeerKeepsItsSideOpen) {
+  HostilePeer test;
+  const auto channel = std::make_shared<Channel>(ChannelSettings{}, test.association.doorbell());
+  test.association.open(channel);
+  test.pass(1s);
+  channel->request_close();
+  test.pass(2s);
+  EXPECT_FALSE(channel->has_ended.get());
+  test.pass(3s);
+  EXPECT_TRUE(channel->has_ended.get());
 }
 
 }  // namespace

@@ -2,6 +2,8 @@
 
 #include <algorithm>
 
+#include "rtc/sctp/chunks.hpp"
+
 namespace zelto::rtc {
 namespace {
 
@@ -19,41 +21,15 @@ Duration most_delay(Duration quickest) {
 /// The path may change, so what was measured long ago does not count.
 constexpr Duration period = std::chrono::seconds(20);
 
-constexpr std::size_t common_header = 12;
-constexpr std::uint8_t data = 0;
-constexpr std::uint8_t acknowledgement = 3;
-
-/// Calls `visit` with type and contents of each chunk of a packet.
-template <class Visit>
-void for_each_chunk(BytesView packet, Visit visit) {
-  ByteReader reader(packet);
-  reader.take(common_header);
-  while (true) {
-    const auto type = reader.u8();
-    reader.u8();
-    const auto size = reader.u16();
-    if (!size || *size < 4) return;
-    const auto contents = reader.take(*size - 4U);
-    if (!contents) return;
-    visit(*type, *contents);
-    reader.take((4 - *size % 4) % 4);
-  }
-}
-
-/// Numbers run in a circle.
-bool is_after(std::uint32_t number, std::uint32_t other) {
-  return static_cast<std::int32_t>(number - other) > 0;
-}
-
 }  // namespace
 
 std::size_t FlightLimit::on_sent(Instant now, BytesView packet) {
   std::size_t size = 0;
-  for_each_chunk(packet, [&](std::uint8_t type, BytesView contents) {
+  for_each_chunk(packet, [&](ChunkType type, BytesView contents, BytesView) {
     constexpr std::size_t data_header = 12;
     ByteReader reader(contents);
     const auto number = reader.u32();
-    if (type != data || contents.size() < data_header) return;
+    if (type != ChunkType::data || contents.size() < data_header) return;
     if (!last_sent_) acknowledged_ = *number - 1;
     if (last_sent_ && !is_after(*number, *last_sent_)) return;
     last_sent_ = number;
@@ -69,13 +45,13 @@ std::size_t FlightLimit::on_sent(Instant now, BytesView packet) {
 }
 
 void FlightLimit::on_received(Instant now, BytesView packet) {
-  for_each_chunk(packet, [&](std::uint8_t type, BytesView contents) {
+  for_each_chunk(packet, [&](ChunkType type, BytesView contents, BytesView) {
     ByteReader reader(contents);
     const auto number = reader.u32();
     reader.u32();
     const auto gaps = reader.u16();
     reader.u16();
-    if (type != acknowledgement || !gaps || !last_sent_) return;
+    if (type != ChunkType::acknowledgement || !gaps || !last_sent_) return;
     // Older than the last one, or of what was never sent.
     if (*last_sent_ - *number > *last_sent_ - acknowledged_) return;
     acknowledged_ = *number;
