@@ -1,11 +1,50 @@
 #pragma once
 
+#include <functional>
+#include <memory>
 #include <string>
 #include <vector>
+
+#include "host/host_switches.hpp"
+#include "session/engine_core.hpp"
 
 namespace zelto::host {
 
 /// What a viewer may ask this computer to do besides input, by the words of the session's protocol.
 std::vector<std::string> supported_host_actions();
+
+/// A session that controls this computer, for as long as this or a copy of it exists. With the last session everything
+/// ends that host actions switched on. When a connection takes over from another, its control has to begin before the
+/// other one's ends.
+class HostControl {
+public:
+  explicit HostControl(std::shared_ptr<HostSwitches> switches);
+
+  /// Takes the text of an action, such as "lock" or "privacy:off", and never waits. Switches are turned in the order in
+  /// which they were asked for.
+  void run_host_action(const std::string& action, Report report) const;
+
+  /// Tells of a failure on the standard error stream.
+  void run_host_action(const std::string& action) const;
+
+private:
+  std::shared_ptr<HostSwitches> switches_;  // letting go of it ends the control
+};
+
+/// The host actions of an engine: `core.part<HostActions>()->begin_control()`.
+class HostActions {
+public:
+  explicit HostActions(const session::EngineCore& core) : HostActions(core.seat, core.unfinished) {}
+  HostActions(std::shared_ptr<platform::Seat> seat, async::Unfinished unfinished)
+      : switches_(std::make_shared<HostSwitches>(std::move(seat), std::move(unfinished))) {}
+
+  HostControl begin_control() const { return HostControl(switches_); }
+
+  /// Has this done, too, when the last control ends: features hide what they show to the person. It may block.
+  void undo_at_end(std::function<void()> undo) const { switches_->undo_at_end(std::move(undo)); }
+
+private:
+  std::shared_ptr<HostSwitches> switches_;
+};
 
 }  // namespace zelto::host

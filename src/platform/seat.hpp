@@ -3,9 +3,11 @@
 #include <memory>
 
 #include "platform/clipboard.hpp"
+#include "platform/computer.hpp"
 #include "platform/displays.hpp"
 #include "platform/input_desktops.hpp"
 #include "platform/input_sink.hpp"
+#include "platform/protections.hpp"
 #include "platform/screen_source.hpp"
 
 namespace zelto::platform {
@@ -19,6 +21,8 @@ public:
   virtual Displays& displays() = 0;
   virtual ScreenSource& screen() = 0;
   virtual Clipboard& clipboard() = 0;
+  virtual Protections& protections() = 0;
+  virtual Computer& computer() = 0;
 
   /// A sink for one session, used by one thread at a time.
   virtual std::unique_ptr<InputSink> open_input() = 0;

@@ -12,6 +12,7 @@
 #include "platform/seat.hpp"
 #include "session/engine_shared_state.hpp"
 #include "session/media_owners.hpp"
+#include "session/parts.hpp"
 
 namespace zelto::session {
 
@@ -28,6 +29,14 @@ struct EngineCore {
   std::shared_ptr<platform::Seat> seat;
   std::shared_ptr<media::SessionMirrors> mirrors;
   async::Unfinished unfinished;  // what is to be undone on this computer before the engine may end
+  std::shared_ptr<Parts> parts = std::make_shared<Parts>();
+
+  /// What a later room keeps for the engine, made from this core by whoever asks first: `core.part<HostActions>()`. It
+  /// takes from the core what it needs, but holds no copy, or neither would ever go.
+  template <class Part>
+  std::shared_ptr<Part> part() const {
+    return parts->part<Part>(*this);
+  }
 };
 
 /// Creates the data folder when it is missing, and reads nothing from it.

@@ -3,15 +3,14 @@
 #include <atomic>
 #include <chrono>
 #include <cstdint>
-#include <map>
 #include <memory>
-#include <mutex>
 
 #include "async/stop_flag.hpp"
 #include "base/crypto.hpp"
 #include "base/uuid.hpp"
 #include "session/decision.hpp"
 #include "session/moment.hpp"
+#include "session/parts.hpp"
 #include "session/session_permit.hpp"
 
 namespace zelto::session {
@@ -55,20 +54,14 @@ public:
   /// as somebody holds the session. Its constructor asks for no other part.
   template <class Part>
   std::shared_ptr<Part> part() const {
-    static constexpr char key = 0;
-    const std::lock_guard lock(mutex_);
-    std::shared_ptr<void>& found = parts_[&key];
-    if (!found) found = std::make_shared<Part>();
-    return std::static_pointer_cast<Part>(found);
+    return parts_.part<Part>();
   }
 
 private:
   const SessionPermit permit_;
   const async::StopFlag ended_;
   std::atomic<std::uint64_t> peer_expiry_ = 0;
-
-  mutable std::mutex mutex_;
-  mutable std::map<const void*, std::shared_ptr<void>> parts_;
+  const Parts parts_;
 };
 
 }  // namespace zelto::session

@@ -110,6 +110,7 @@ void X11Connection::prepare_extensions() {
   has_monitors_ =
       has(xcb_randr_id) && reply(xcb_randr_query_version_reply, xcb_randr_query_version(connection_, 1, 5)).has_value();
   has_cursor_images_ = has_xfixes;
+  has_input_devices_ = has(xcb_input_id);
   has_input_test_ = has(xcb_test_id) && has(xcb_xkb_id);
   // Servers inside Wayland say so by an extension. Older ones show it by the names of their devices, or of their
   // monitors.

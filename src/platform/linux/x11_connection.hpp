@@ -38,6 +38,7 @@ public:
   bool has_monitors() const { return has_monitors_; }
   bool has_cursor_images() const { return has_cursor_images_; }
   bool has_input_test() const { return has_input_test_; }
+  bool has_input_devices() const { return has_input_devices_; }
   bool has_damage() const { return has_damage_; }
   bool has_shared_memory() const { return has_shared_memory_; }
 
@@ -73,6 +74,7 @@ private:
   bool has_monitors_ = false;
   bool has_cursor_images_ = false;
   bool has_input_test_ = false;
+  bool has_input_devices_ = false;
   bool has_damage_ = false;
   bool has_shared_memory_ = false;
   mutable std::mutex mutex_;

@@ -4,9 +4,11 @@
 #include <mutex>
 
 #include "platform/linux/active_display.hpp"
+#include "platform/linux/login_service.hpp"
 #include "platform/linux/x11_clipboard.hpp"
 #include "platform/linux/x11_displays.hpp"
 #include "platform/linux/x11_input.hpp"
+#include "platform/linux/x11_protections.hpp"
 #include "platform/linux/x11_screen.hpp"
 #include "platform/linux/x11_typist.hpp"
 
@@ -15,13 +17,20 @@ namespace {
 
 class X11Seat : public Seat {
 public:
-  explicit X11Seat(std::shared_ptr<X11Desktops> desktops)
-      : desktops_(std::move(desktops)), displays_(desktops_), screen_(desktops_), clipboard_(desktops_) {}
+  X11Seat(std::shared_ptr<X11Desktops> desktops, std::string own_display)
+      : desktops_(std::move(desktops)),
+        displays_(desktops_),
+        screen_(desktops_),
+        clipboard_(desktops_),
+        protections_(desktops_),
+        computer_(std::move(own_display)) {}
 
   InputDesktops& desktops() override { return *desktops_; }
   Displays& displays() override { return displays_; }
   ScreenSource& screen() override { return screen_; }
   Clipboard& clipboard() override { return clipboard_; }
+  Protections& protections() override { return protections_; }
+  Computer& computer() override { return computer_; }
 
   std::unique_ptr<InputSink> open_input() override {
     const std::lock_guard lock(mutex_);
@@ -35,6 +44,8 @@ private:
   X11Displays displays_;
   X11Screen screen_;
   X11Clipboard clipboard_;
+  X11Protections protections_;
+  LoginService computer_;
   std::mutex mutex_;
   std::weak_ptr<X11Typist> typist_;  // one for all sinks, or they would take each other's keys
 };
@@ -42,7 +53,7 @@ private:
 }  // namespace
 
 std::shared_ptr<Seat> x11_seat(std::string own_display, X11Desktops::ActiveDisplay active) {
-  return std::make_shared<X11Seat>(std::make_shared<X11Desktops>(std::move(own_display), std::move(active)));
+  return std::make_shared<X11Seat>(std::make_shared<X11Desktops>(own_display, std::move(active)), own_display);
 }
 
 std::shared_ptr<Seat> x11_seat(const std::string& display) {

@@ -175,4 +175,51 @@ Result<void> ScriptedSeat::set_text(SecretText text) {
   });
 }
 
+class ScriptedSeat::NotedProtection : public Protection {
+public:
+  static Result<std::unique_ptr<Protection>> begin(std::shared_ptr<ScriptedSeat> seat, std::string name) {
+    const auto failure = seat->with_script([&](Script& script) {
+      script.log.push_back(name + (script.protection_failure ? " refused" : " on"));
+      return script.protection_failure;
+    });
+    if (failure) return tl::unexpected(*failure);
+    return std::make_unique<NotedProtection>(std::move(seat), std::move(name));
+  }
+
+  NotedProtection(std::shared_ptr<ScriptedSeat> seat, std::string name)
+      : seat_(std::move(seat)), name_(std::move(name)) {}
+  ~NotedProtection() override {
+    seat_->with_script([this](Script& script) { script.log.push_back(name_ + " off"); });
+  }
+  bool is_on() const override { return true; }
+
+private:
+  std::shared_ptr<ScriptedSeat> seat_;
+  std::string name_;
+};
+
+Result<std::unique_ptr<Protection>> ScriptedSeat::block_input() {
+  return NotedProtection::begin(shared_from_this(), "block");
+}
+
+Result<std::unique_ptr<Protection>> ScriptedSeat::cover_screens(std::string text) {
+  return NotedProtection::begin(shared_from_this(), "cover with " + text);
+}
+
+Result<void> ScriptedSeat::restart(Duration delay, std::string_view reason) {
+  return with_script([&](Script& script) -> Result<void> {
+    script.log.push_back(fmt::format("restart in {} s: {}", delay / std::chrono::seconds(1), reason));
+    if (script.computer_failure) return tl::unexpected(*script.computer_failure);
+    return {};
+  });
+}
+
+Result<void> ScriptedSeat::lock() {
+  return with_script([](Script& script) -> Result<void> {
+    script.log.emplace_back("lock");
+    if (script.computer_failure) return tl::unexpected(*script.computer_failure);
+    return {};
+  });
+}
+
 }  // namespace zelto::platform

@@ -18,6 +18,8 @@ class ScriptedSeat : public Seat,
                      private Displays,
                      private ScreenSource,
                      private Clipboard,
+                     private Protections,
+                     private Computer,
                      public std::enable_shared_from_this<ScriptedSeat> {
 public:
   struct Picture {
@@ -51,6 +53,9 @@ public:
 
     std::optional<Failure> clipboard_failure;
 
+    std::optional<Failure> protection_failure;
+    std::optional<Failure> computer_failure;
+
     std::vector<std::string> log;
   };
 
@@ -69,12 +74,15 @@ public:
   Displays& displays() override { return *this; }
   ScreenSource& screen() override { return *this; }
   Clipboard& clipboard() override { return *this; }
+  Protections& protections() override { return *this; }
+  Computer& computer() override { return *this; }
   std::unique_ptr<InputSink> open_input() override;
 
 private:
   class Stream;
   class Region;
   class Sink;
+  class NotedProtection;
 
   Result<std::string> input_desktop() override;
   std::string thread_desktop() override;
@@ -86,6 +94,10 @@ private:
   Result<std::unique_ptr<ScreenStream>> open_stream(const DisplayOutput& output) override;
   Result<std::unique_ptr<ScreenRegion>> open_region(const Rectangle& area) override;
   Result<void> set_text(SecretText text) override;
+  Result<std::unique_ptr<Protection>> block_input() override;
+  Result<std::unique_ptr<Protection>> cover_screens(std::string text) override;
+  Result<void> restart(Duration delay, std::string_view reason) override;
+  Result<void> lock() override;
 
   std::mutex mutex_;
   Script script_;

@@ -1,0 +1,113 @@
+#include "host/host_switches.hpp"
+
+#include <utility>
+
+#include "async/blocking.hpp"
+
+namespace zelto::host {
+namespace {
+
+constexpr const char* notice = "Zelto Remote · A technician is working on this computer";
+
+std::size_t index_of(HostSwitches::Kind kind) {
+  return static_cast<std::size_t>(kind);
+}
+
+}  // namespace
+
+void lock_workstation(platform::Seat& seat) {
+  require(seat.computer().lock().has_value(), "Windows did not lock the computer");
+}
+
+HostSwitches::HostSwitches(std::shared_ptr<platform::Seat> seat, async::Unfinished unfinished)
+    : seat_(std::move(seat)),
+      unfinished_(std::move(unfinished)),
+      slots_{ProtectionSlot([seat = seat_] { return seat->protections().cover_screens(notice); }),
+             ProtectionSlot([seat = seat_] { return seat->protections().block_input(); })} {}
+
+void HostSwitches::begin_control() {
+  const std::lock_guard lock(mutex_);
+  if (live_host_control_count_++ == 0) locks_at_end_ = false;
+  if (!work_) work_ = unfinished_.begin();
+}
+
+void HostSwitches::end_control() {
+  const std::lock_guard lock(mutex_);
+  if (--live_host_control_count_ > 0) return;
+  due_ = undo_at_end_;
+  for (Wish& wish : wishes_) wish.on = false;
+  lock_is_due_ |= std::exchange(locks_at_end_, false);
+  start_work();
+}
+
+void HostSwitches::turn(Kind kind, bool on, Report report) {
+  const std::lock_guard lock(mutex_);
+  Wish& wish = wishes_[index_of(kind)];
+  wish.on = on;
+  wish.reports.push_back(std::move(report));
+  start_work();
+}
+
+void HostSwitches::lock_when_sessions_end(bool lock) {
+  const std::lock_guard guard(mutex_);
+  locks_at_end_ = lock;
+}
+
+void HostSwitches::run_beside(std::function<void(platform::Seat&)> action, Report report) const {
+  async::run_blocking(
+      [seat = seat_, work = unfinished_.begin(), action = std::move(action), report = std::move(report)] {
+        HostActionResult result;
+        try {
+          action(*seat);
+        } catch (const EngineError& failure) {
+          result = tl::unexpected(failure);
+        }
+        report(result);
+      });
+}
+
+void HostSwitches::undo_at_end(std::function<void()> undo) {
+  const std::lock_guard lock(mutex_);
+  undo_at_end_.push_back(std::move(undo));
+}
+
+void HostSwitches::start_work() {
+  if (std::exchange(is_working_, true)) return;
+  async::run_blocking([self = shared_from_this()] { self->work(); });
+}
+
+void HostSwitches::work() {
+  while (const Step step = next_step()) {
+    try {
+      step();
+    } catch (const std::exception&) {
+      // Nobody is there to hear of it, and the other steps have to be done all the same.
+    }
+  }
+}
+
+/// The drawings go first, since they tell of the session, and the lock comes last, when the person can see it.
+HostSwitches::Step HostSwitches::next_step() {
+  const std::lock_guard lock(mutex_);
+  if (!due_.empty()) {
+    Step step = std::move(due_.front());
+    due_.erase(due_.begin());
+    return step;
+  }
+  for (const Kind kind : {Kind::privacy, Kind::block}) {
+    if (Wish& wish = wishes_[index_of(kind)]; wish.on) {
+      return [this, kind, wish = std::make_shared<Wish>(std::exchange(wish, {}))] { turn_now(kind, std::move(*wish)); };
+    }
+  }
+  if (std::exchange(lock_is_due_, false)) return [this] { lock_workstation(*seat_); };
+  is_working_ = false;
+  if (live_host_control_count_ == 0) work_ = nullptr;
+  return nullptr;
+}
+
+void HostSwitches::turn_now(Kind kind, Wish wish) {
+  const HostActionResult result = slots_[index_of(kind)].set_protection_thread(*wish.on);
+  for (const Report& report : wish.reports) report(result);
+}
+
+}  // namespace zelto::host

@@ -1,0 +1,76 @@
+#pragma once
+
+#include <array>
+#include <functional>
+#include <memory>
+#include <mutex>
+#include <optional>
+#include <string>
+#include <tl/expected.hpp>
+#include <vector>
+
+#include "async/unfinished.hpp"
+#include "base/error.hpp"
+#include "host/protection_slot.hpp"
+#include "platform/seat.hpp"
+
+namespace zelto::host {
+
+using HostActionResult = tl::expected<void, EngineError>;
+
+/// Locks the screen, or fails with an `EngineError`. Blocks.
+void lock_workstation(platform::Seat& seat);
+
+/// Told once how an action went.
+using Report = std::function<void(const HostActionResult&)>;
+
+/// What sessions switch on this computer, and the sessions that control it, whose last end undoes it all. Everything is
+/// put down at once and in the order of the calls, which never wait; one thread then makes the computer so. Switches
+/// that were turned again meanwhile are skipped, so the last word holds however many come.
+class HostSwitches : public std::enable_shared_from_this<HostSwitches> {
+public:
+  HostSwitches(std::shared_ptr<platform::Seat> seat, async::Unfinished unfinished);
+
+  void begin_control();
+  void end_control();
+
+  enum class Kind { privacy, block };
+  void turn(Kind kind, bool on, Report report);
+
+  /// Asks for the screen to be locked when the last control ends.
+  void lock_when_sessions_end(bool lock);
+
+  /// Does something at once that is no switch. It may block, and fail with an `EngineError`.
+  void run_beside(std::function<void(platform::Seat&)> action, Report report) const;
+
+  /// Has this done as well when the last control ends. It may block.
+  void undo_at_end(std::function<void()> undo);
+
+private:
+  struct Wish {
+    std::optional<bool> on;  // nothing: as the computer is
+    std::vector<Report> reports;
+  };
+  using Step = std::function<void()>;
+
+  void start_work();
+  void work();
+  Step next_step();
+  void turn_now(Kind kind, Wish wish);
+
+  const std::shared_ptr<platform::Seat> seat_;
+  const async::Unfinished unfinished_;
+  std::array<ProtectionSlot, 2> slots_;  // by kind; only for the thread that works
+
+  std::mutex mutex_;
+  bool is_working_ = false;
+  async::Unfinished::Work work_;  // while something is on, or may be
+  unsigned live_host_control_count_ = 0;
+  bool locks_at_end_ = false;
+  std::array<Wish, 2> wishes_;  // by kind
+  std::vector<Step> undo_at_end_;
+  std::vector<Step> due_;  // of those above
+  bool lock_is_due_ = false;
+};
+
+}  // namespace zelto::host
