@@ -11,6 +11,7 @@ extern const CommandFamily device_admin_commands;
 extern const CommandFamily device_commands;
 extern const CommandFamily meeting_commands;
 extern const CommandFamily platform_commands;
+extern const CommandFamily registration_commands;
 extern const CommandFamily removal_commands;
 extern const CommandFamily session_commands;
 extern const CommandFamily settings_commands;

@@ -2,10 +2,12 @@
 
 #include <system_error>
 
+#include "account/failure_of.hpp"
 #include "account/sign_out.hpp"
 #include "base/error.hpp"
 #include "peer/session/peer_connections.hpp"
 #include "platform/log.hpp"
+#include "registration/going_offline.hpp"
 #include "session/input_delivery.hpp"
 #include "session/next_video.hpp"
 
@@ -27,9 +29,12 @@ async::Runtime start_runtime() {
   }
 }
 
+/// Signs out also when the computer could not go offline as it should, and tells that then.
 async::Awaitable<> end_sessions_and_sign_in(session::EngineCore core) {
+  const auto failure = co_await account::failure_of(registration::disconnect_for_good(core));
   co_await account::end_sign_in_for_shutdown(core.account);
   co_await core.unfinished.done_within(time_to_undo);
+  if (failure) throw EngineError(*failure);
 }
 
 }  // namespace

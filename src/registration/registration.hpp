@@ -18,6 +18,7 @@ struct Registration {
   std::uint64_t generation = 0;
   async::StopFlag stopping;
   RegistrationMode mode;
+  backend::StaffIdentity account;                   // for which it registers, from the beginning to the end
   std::shared_ptr<account::IdentityCell> identity;  // what this computer signs with here
   std::vector<net::Url> endpoints;                  // of the connection service; at least one
   bool force_relay = false;                         // sessions of this deployment never connect directly

@@ -86,10 +86,7 @@ struct RegistrationState {
   std::vector<session::Invitation> received_invitations;
   std::optional<SwitchContext> switch_context;
 
-  session::Moment now() const {
-    const async::Clock& clock = registration.core.account->clock;
-    return {BootInstant(clock.now().time_since_epoch()), clock.unix_now()};
-  }
+  session::Moment now() const { return session::moment_of(registration.core.account->clock); }
 
   /// Ends the run when this computer may not be registered any more.
   void check_permit() const {

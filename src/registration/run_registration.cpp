@@ -87,7 +87,7 @@ async::Awaitable<> catch_up(RegistrationState& state) {
 
 async::Awaitable<> check_service(RegistrationState& state) {
   const BootInstant now = BootClock::now();
-  if (now - BootInstant(state.connection.last_heard().time_since_epoch()) > 50s) {
+  if (now - state.connection.last_heard() > 50s) {
     platform::append_log_line("signaling", "heartbeat expired after 50s — reconnecting");
     throw session_error_from_message("Connection-service heartbeat expired");
   }

@@ -22,8 +22,17 @@ struct SessionLine {
 
   /// Those that this computer has hosted. Something of their connections may still be there.
   std::vector<Uuid> hosted_sessions;
+  BootInstant kept_since;  // when the connection to the service was lost
 
   bool is_empty() const { return !main_session && further_sessions.empty(); }
+
+  /// The computer's ticket holds until then, so its sessions may go on.
+  void extend_permit(std::uint64_t expires_at, BootInstant now) const;
+
+  /// Ends what cannot go on without the service.
+  void keep_usable_sessions(BootInstant now);
+
+  std::vector<Uuid> session_ids() const;
 
   /// By either of its ids. The main session comes first.
   PeerSessionRecord* find_session_by_connection(const Uuid& id);

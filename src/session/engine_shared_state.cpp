@@ -11,6 +11,16 @@ std::optional<ViewedSession> EngineSharedState::find_viewed_session(const Uuid& 
   return runs && !status.sharing ? std::optional<ViewedSession>({status, link}) : std::nullopt;
 }
 
+void EngineSharedState::end_registration(std::string_view message) {
+  commands = {};
+  if (video) video->close_video_delivery();
+  video.reset();
+  link.close();
+  link = {};
+  linked_session.reset();
+  close_all_sessions(sessions, message);
+}
+
 void EngineSharedState::follow_session_change() {
   if (status.session == linked_session) return;
   linked_session = status.session;

@@ -2,6 +2,7 @@
 
 #include <cstdint>
 
+#include "async/clock.hpp"
 #include "base/clock.hpp"
 
 namespace zelto::session {
@@ -11,5 +12,10 @@ struct Moment {
   BootInstant instant = BootClock::now();
   std::uint64_t unix_time = unix_seconds();
 };
+
+/// By the clock of a long-lived task.
+inline Moment moment_of(const async::Clock& clock) {
+  return {clock.now(), clock.unix_now()};
+}
 
 }  // namespace zelto::session

@@ -1,0 +1,57 @@
+#include "registration/registration_attempt.hpp"
+
+#include "async/task.hpp"
+#include "platform/log.hpp"
+#include "registration/authorization_watchdog.hpp"
+#include "registration/device_enrollment.hpp"
+#include "registration/run_registration.hpp"
+
+namespace zelto::registration {
+namespace {
+
+/// Does the work, which ends with a failure, and tells with which. Not even a fault of the engine may take the computer
+/// offline for good.
+template <class Work>
+async::Awaitable<SessionError> failure_of(Work work) {
+  std::string fault = "nothing more to do";
+  try {
+    co_await work();
+  } catch (const SessionError& failure) {
+    co_return failure;
+  } catch (const EngineError& failure) {
+    co_return final_session_error(failure.what());
+  } catch (const std::exception& unexpected) {
+    fault = unexpected.what();
+  }
+  co_await async::check_aborted();
+  platform::append_log_line("diagnostics", "registration fault: " + fault);
+  co_return session_error_from_message("The device registration ended unexpectedly");
+}
+
+}  // namespace
+
+async::Awaitable<SessionError> run_registration_attempt(const Registration& registration, net::Url endpoint,
+                                                        std::optional<account::AccountAuthorization> authorization,
+                                                        SessionLine& line,
+                                                        async::QueueReceiver<session::RegistrationCommand>& commands) {
+  const async::Executor executor = co_await boost::asio::this_coro::executor;
+  std::optional<RegistrationState> state;
+  SessionError failure = co_await failure_of([&]() -> async::Awaitable<> {
+    // Both take their time, so neither waits for the other.
+    auto connecting = async::spawn(executor, connect_service_with_timeout(endpoint));
+    VerifiedDevice device = co_await verify_device_enrollment(registration, authorization);
+    ServiceConnection connection = (co_await connecting.join()).value();
+    line.extend_permit(device.ticket.expires_at, session::moment_of(registration.core.account->clock).instant);
+    state.emplace(RegistrationState{registration, line, std::move(connection), std::move(device),
+                                    std::move(authorization), commands, Errands(executor)});
+    const auto watchdog = async::spawn(executor, watch_connection_authorization(registration, line.permit));
+    co_await run_registration(*state);
+  });
+  if (!state) co_return failure;
+
+  if (state->ready_at) failure.connected_for = state->now().instant - *state->ready_at;
+  std::move(state->connection).say_goodbye().detach("goodbye to the connection service");
+  co_return failure;
+}
+
+}  // namespace zelto::registration

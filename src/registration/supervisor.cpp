@@ -1,0 +1,212 @@
+#include "registration/supervisor.hpp"
+
+#include <fmt/format.h>
+
+#include <algorithm>
+#include <chrono>
+#include <memory>
+
+#include "async/task.hpp"
+#include "platform/log.hpp"
+#include "registration/account_identity.hpp"
+#include "registration/reconnect_backoff.hpp"
+#include "registration/registration_attempt.hpp"
+#include "session/status_update.hpp"
+
+namespace zelto::registration {
+namespace {
+
+using namespace std::chrono_literals;
+using session::EngineSharedState;
+using session::EngineStatus;
+using session::Phase;
+
+constexpr const char* connection_lost = "Connection lost; sharing stopped";
+constexpr const char* disconnected = "Disconnected; remote media has stopped";
+
+void log(const std::string& event) {
+  platform::append_log_line("signaling", event);
+}
+
+/// No session is the current one any more.
+void clear_current_session(EngineStatus& status) {
+  status.session.reset();
+  status.peer.reset();
+  status.requester.reset();
+  status.password_limit = {};
+}
+
+bool ends_registration(std::string_view sentence) {
+  return sentence.find("Account authorization changed") != sentence.npos ||
+         sentence.find("does not match its enrollment") != sentence.npos;
+}
+
+/// Connects again and again, and tells the person how that goes.
+class Supervisor {
+public:
+  Supervisor(Registration registration, async::QueueReceiver<session::RegistrationCommand> commands)
+      : registration_(std::move(registration)), commands_(std::move(commands)) {}
+
+  /// Ends with a failure, when trying again is of no use.
+  async::Awaitable<> run() {
+    while (true) {
+      if (!line_) line_ = std::make_unique<SessionLine>();
+      const SessionError failure = co_await attempt();
+      log(fmt::format("endpoint={} ended: {}", endpoint().text(), failure.what()));
+      const bool was_connected = failure.connected_for > Duration::zero();
+      was_registered_ = was_registered_ || was_connected;
+      if (!failure.retryable && (!was_registered_ || ends_registration(failure.what()))) throw failure;
+
+      keep_sessions(was_connected, failure.retryable);
+      const Duration delay = choose_delay(failure.connected_for);
+      if (line_) {
+        co_await show_kept_sessions();
+        co_await take(clock().after(std::min<Duration>(delay, 2s)));
+      } else {
+        co_await show_lost_connection();
+        auto end_of_pause = clock().after(delay);
+        co_await clear_up(delay);
+        co_await take(end_of_pause);
+      }
+    }
+  }
+
+private:
+  const async::Clock& clock() const { return registration_.core.account->clock; }
+  const net::Url& endpoint() const { return registration_.endpoints[endpoint_]; }
+
+  async::Awaitable<SessionError> attempt() {
+    std::optional<account::AccountAuthorization> authorization;
+    std::optional<SessionError> failure;
+    try {
+      const account::ProtectedOperation operation{registration_.stopping, account::ProtectedOperation::Kind::session};
+      authorization = co_await current_mode_authorization(registration_, operation);
+    } catch (const EngineError& problem) {
+      failure.emplace(problem.what(), was_registered_);  // the person may be signed in again soon
+    }
+    if (failure) co_return *failure;
+    if (!is_same_account(mode_account_identity(registration_.mode, authorization), registration_.account)) {
+      co_return final_session_error("Account authorization changed; register again");
+    }
+    co_return co_await run_registration_attempt(registration_, endpoint(), std::move(authorization), *line_, commands_);
+  }
+
+  /// Drops the line unless a session in it can go on for the moment.
+  void keep_sessions(bool was_connected, bool is_undisturbed) {
+    const BootInstant now = session::moment_of(clock()).instant;
+    if (was_connected) line_->keep_usable_sessions(now);
+    const bool may_go_on = is_undisturbed || !was_connected;
+    const bool is_fresh = now - line_->kept_since < 30s;
+    if (!may_go_on || !is_fresh || line_->is_empty() || line_->permit.stop().is_raised()) line_.reset();
+  }
+
+  Duration choose_delay(Duration registered_for) {
+    const Duration delay = backoff_.next_reconnect_delay(registered_for);
+    const std::size_t count = registration_.endpoints.size();
+    if (count < 2) return delay;
+    endpoint_ = (endpoint_ + 1) % count;
+    log(fmt::format("failing over to endpoint {}/{}: {}", endpoint_ + 1, count, endpoint().text()));
+    return std::min<Duration>(delay, 1s);
+  }
+
+  async::Awaitable<> show_kept_sessions() {
+    const std::vector<Uuid> kept = line_->session_ids();
+    const bool is_hosting = line_->main_session.has_value();
+    co_await update([&](EngineSharedState& shared) {
+      close_sessions_except(shared.sessions, kept, connection_lost);
+      EngineStatus& status = shared.status;
+      status.reconnecting = true;
+      status.message = "Reconnecting… the session stays open";
+      status.colleagues.clear();
+      status.join_request.reset();
+      if (is_hosting) return;
+      clear_current_session(status);
+      status.phase = Phase::ready;
+    });
+  }
+
+  async::Awaitable<> show_lost_connection() {
+    co_await update([&](EngineSharedState& shared) {
+      close_all_sessions(shared.sessions, connection_lost);
+      EngineStatus& status = shared.status;
+      clear_current_session(status);
+      status.phase = Phase::connecting;
+      status.reconnecting = false;
+      status.host.reset();
+      status.pairing.reset();
+      status.pairing_message.reset();
+      if (status.unattended_display) {
+        status.unattended_enabled = false;
+        status.unattended_pending.reset();
+      }
+      status.message = fmt::format("{}. Reconnecting registration ({}/6)…", connection_lost, backoff_.step());
+    });
+  }
+
+  /// Gives the threads of the lost sessions time to end, and forgets what was asked for them. A thread that hangs must
+  /// not keep the computer offline.
+  async::Awaitable<> clear_up(Duration delay) {
+    try {
+      co_await registration_.core.media_owners->wait_for_prior(std::nullopt, std::max<Duration>(delay, 3s));
+    } catch (const EngineError& failure) {
+      log(failure.what());
+    }
+    while (commands_.try_take().value_or(std::nullopt)) {
+    }
+  }
+
+  async::Awaitable<bool> update(std::function<void(EngineSharedState&)> change) {
+    return update_engine_status(registration_.core, registration_.generation, std::move(change));
+  }
+
+  const Registration registration_;
+  async::QueueReceiver<session::RegistrationCommand> commands_;
+  std::size_t endpoint_ = 0;
+  ReconnectBackoff backoff_;
+  bool was_registered_ = false;
+  std::unique_ptr<SessionLine> line_;
+};
+
+async::Awaitable<> supervise_registration(Registration registration,
+                                          async::QueueReceiver<session::RegistrationCommand> commands) {
+  Supervisor supervisor(std::move(registration), std::move(commands));
+  co_await supervisor.run();
+}
+
+/// The computer is offline, unless it has begun to register anew.
+async::Awaitable<> show_end(const Registration& registration, std::optional<std::string> failure) {
+  const auto shared = co_await registration.core.shared->lock();
+  if (shared->generation != registration.generation) co_return;
+  shared->end_registration(disconnected);
+  const EngineStatus old = std::exchange(shared->status, EngineStatus());
+  EngineStatus& status = shared->status;
+  status.phase = failure ? Phase::error : Phase::offline;
+  status.message = failure.value_or(disconnected);
+  status.support_code = old.support_code;
+  status.support_code_expiry = old.support_code_expiry;
+  status.code_required = old.code_required;
+  status.unattended_display = old.unattended_display;
+}
+
+}  // namespace
+
+async::Awaitable<> registration_task(Registration registration,
+                                     async::QueueReceiver<session::RegistrationCommand> commands) {
+  const async::Executor executor = co_await boost::asio::this_coro::executor;
+  std::optional<std::string> failure;
+  {
+    auto supervisor = async::spawn(executor, supervise_registration(registration, std::move(commands)));
+    const auto ended = co_await async::race(registration.stopping, supervisor);
+    if (const auto* outcome = std::get_if<1>(&ended)) {
+      failure =
+          outcome->failure() != nullptr ? outcome->failure()->what() : "The device registration ended unexpectedly";
+    } else {
+      supervisor.abort();
+      co_await supervisor.join();
+    }
+  }
+  registration.stopping.raise();
+  co_await show_end(registration, std::move(failure));
+}
+
+}  // namespace zelto::registration
