@@ -134,6 +134,18 @@ TEST_F(Dispatcher, a_name_must_match_exactly) {
   }
 }
 
+TEST_F(Dispatcher, changes_no_registration_while_it_is_in_use) {
+  (*core_.shared->try_lock())->status.phase = session::Phase::ready;
+  const std::tuple<const char*, const char*, const char*> cases[] = {
+      {"enroll_this_device", R"({"device":"0a0b0c0d-0000-4000-8000-00000000000f","confirmed":true})",
+       "Go offline before enrolling this computer"},
+      {"register_personal_device", R"({"name":""})", "Go offline before registering this device"},
+      {"saas_add_this_device", "{}", "Go offline before adding this computer"},
+      {"device_self_remove", R"({"confirmed":true,"registration":1})", "Go offline before removing this computer"},
+  };
+  for (const auto& [command, args, sentence] : cases) EXPECT_EQ(call(command, args), sentence);
+}
+
 TEST_F(Dispatcher, shows_a_name_for_this_computer) {
   const std::pair<std::string, std::string> cases[] = {
       {"{}", "This computer"},

@@ -206,6 +206,47 @@ TEST_F(Administration, asks_exactly_what_it_is_told) {
   }
 }
 
+/// These go on with what they get, so a service that answers nothing shows what they send.
+TEST_F(Administration, registers_this_computer_by_its_key) {
+  const auto key = json::read<json::Value>(ask("open_device_identity", R"({"create":true})"))["public_key"];
+  const std::string material = R"("key_material":"\\x)" + std::string(*key.text()) + '"';
+  const std::string unavailable = "Zelto Remote is unavailable. Please try again.";
+  const std::tuple<const char*, const char*, const char*, std::string, std::string> cases[] = {
+      {"enroll_this_device", R"({"device":"@3","confirmed":true})", "remote_enroll_device",
+       "{" + material + R"(,"target":"@3"})",
+       "Enrollment could not be confirmed. Existing keys are never replaced; check the selected device record and "
+       "refresh its enrollment status."},
+      {"saas_add_this_device", R"({"tenant":"@1","name":" Desk "})", "remote_saas_add_this_device",
+       R"({"device_name":"Desk","device_os":"windows","in_group":null,)" + material + R"(,"tenant":"@1"})",
+       unavailable},
+      {"saas_create_deploy_link", R"({"tenant":"@1","label":" L ","days":365,"computers":10000,"group":"@2"})",
+       "remote_saas_create_deploy_link",
+       R"({"computers":10000,"in_group":"@2","link_label":"L","tenant":"@1","valid_days":365})", unavailable},
+      {"rollout_create", R"({"company":"@2","label":" L ","days":1,"computers":1})", "remote_create_rollout_token",
+       R"({"computers":1,"target_client":"@2","token_label":"L","valid_days":1})",
+       "The rollout token could not be created"},
+  };
+  sign_in_staff();
+  const auto last_body = [&] {
+    const std::string request = requests().back();
+    return request.substr(request.find("\r\n\r\n") + 4);
+  };
+  for (const auto& [command, arguments, procedure, body, sentence] : cases) {
+    spoil(path_of(procedure), R"({"unheard":true,"body":"null"})");
+    EXPECT_EQ(call(command, arguments), Result(1, sentence));
+    EXPECT_EQ(last_body(), filled_in(body)) << command;
+  }
+
+  ask("account_cancel");
+  EXPECT_EQ(sign_in("pia@example.com"), "authenticated");
+  spoil(path_of("remote_register_personal_device"), R"({"unheard":true,"body":"null"})");
+  EXPECT_EQ(ask("register_personal_device", R"({"name":" Desk "})"),
+            "Could not register this device. Check the device name and account, then try again.");
+  const std::string body = last_body();
+  EXPECT_TRUE(body.starts_with(R"({"device_name":"Desk","device_os":"windows","key_material":"\\x)")) << body;
+  EXPECT_EQ(body.find(*key.text()), std::string::npos) << "a personal account knows the computer by another key";
+}
+
 TEST_F(Administration, sends_nothing_without_all_arguments) {
   sign_in_staff();
   for (const Exchange& each : exchanges) {
