@@ -7,6 +7,7 @@
 #include <mutex>
 #include <new>
 
+#include "async/open_socket.hpp"
 #include "net/curl_line.hpp"
 #include "net/tls_roots.hpp"
 
@@ -179,6 +180,7 @@ private:
     set(CURLOPT_PROTOCOLS_STR, settings.https_only ? "https" : "https,http");
     set(CURLOPT_HTTP_VERSION, long{CURL_HTTP_VERSION_1_1});
     set(CURLOPT_NOSIGNAL, 1L);
+    set(CURLOPT_OPENSOCKETFUNCTION, &Transfer::open_socket);
 
     set(CURLOPT_TIMEOUT_MS, milliseconds(settings.time_limit));
     if (settings.connect_limit) set(CURLOPT_CONNECTTIMEOUT_MS, milliseconds(*settings.connect_limit));
@@ -209,9 +211,14 @@ private:
     set(CURLOPT_WRITEDATA, this);
   }
 
+  static curl_socket_t open_socket(void*, curlsocktype, curl_sockaddr* address) {
+    boost::system::error_code error;
+    return async::new_system_socket(address->family, address->socktype, address->protocol, error);
+  }
+
   static CURLcode prepare_tls(CURL*, void* settings, void* line) {
     auto* const context = static_cast<SSL_CTX*>(settings);
-    SSL_CTX_set1_cert_store(context, trusted_roots());
+    SSL_CTX_set1_cert_store(context, trusted_roots().get());
     SSL_CTX_set_app_data(context, line);
     SSL_CTX_set_info_callback(context, &Transfer::on_tls_event);
     return CURLE_OK;

@@ -11,6 +11,7 @@
 #include <fstream>
 #include <thread>
 
+#include "async/inherited_sockets.hpp"
 #include "support/local_services.hpp"
 
 namespace zelto::net {
@@ -155,6 +156,12 @@ TEST_F(Http, dropping_the_task_ends_the_request) {
 TEST_F(Http, a_kept_connection_serves_the_next_request_but_no_request_goes_out_twice) {
   const HttpClient client({.time_limit = 10s});
   ask_for(address, client);
+  for (const int socket : async::inherited_sockets()) {
+    sockaddr_storage address{};
+    socklen_t size = sizeof address;
+    ::getsockname(socket, reinterpret_cast<sockaddr*>(&address), &size);
+    EXPECT_EQ(address.ss_family, AF_UNIX) << "programs that the application starts would get the connection";
+  }
   const int connections = count("connections");
   ask_for(address, client);
   EXPECT_EQ(count("connections"), connections);

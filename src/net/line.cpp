@@ -5,7 +5,7 @@
 #include <boost/asio/use_awaitable.hpp>
 
 #include "async/blocking.hpp"
-#include "async/resolve.hpp"
+#include "net/connect.hpp"
 #include "net/tls_context.hpp"
 #include "net/tls_roots.hpp"
 
@@ -19,13 +19,9 @@ constexpr auto as_result = boost::asio::as_tuple(boost::asio::use_awaitable);
 }  // namespace
 
 async::Awaitable<bool> Line::connect(std::string host, std::uint16_t port) {
-  for (const auto& address : co_await async::resolve(std::move(host))) {
-    const auto [error] = co_await socket_.async_connect({address, port}, as_result);
-    if (!error) co_return true;
-    close();
-    co_await async::check_aborted();
-  }
-  co_return false;
+  auto connected = co_await connect_to_host(std::move(host), port);
+  if (connected) socket_ = *std::move(connected);
+  co_return connected.has_value();
 }
 
 async::Awaitable<std::optional<WebsocketEnd>> Line::start_tls(std::string host) {
@@ -40,6 +36,8 @@ async::Awaitable<std::optional<WebsocketEnd>> Line::start_tls(std::string host) 
 
 void Line::close() {
   boost::system::error_code ignored;
+  // Another process may still hold the socket, and closing it here alone would keep the line open.
+  socket_.shutdown(Socket::shutdown_both, ignored);
   socket_.close(ignored);
 }
 

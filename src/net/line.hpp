@@ -36,7 +36,7 @@ public:
   executor_type get_executor() { return socket_.get_executor(); }
   Socket& socket() { return socket_; }
 
-  /// Tries one address of the host after the other. False when none answers.
+  /// False when no address of the host answers.
   async::Awaitable<bool> connect(std::string host, std::uint16_t port);
 
   /// Nothing when the other side has proved that it is `host`.

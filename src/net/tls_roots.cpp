@@ -3,6 +3,7 @@
 #include <openssl/x509_vfy.h>
 
 #include <cstdlib>
+#include <mutex>
 #include <new>
 
 namespace zelto::net {
@@ -30,10 +31,21 @@ std::unique_ptr<X509_STORE, TrustedRootsDeleter> load_trusted_roots() {
   return store;
 }
 
-X509_STORE* trusted_roots() {
+std::shared_ptr<X509_STORE> trusted_roots(BootInstant now) {
+  constexpr Duration longest_use = std::chrono::hours(1);
+  struct Shared {
+    std::mutex mutex;
+    std::shared_ptr<X509_STORE> roots;
+    BootInstant read_at;
+  };
   // Never freed: connections of a process that ends may still look here.
-  static X509_STORE* const roots = load_trusted_roots().release();
-  return roots;
+  static auto* const shared = new Shared;
+  const std::lock_guard lock(shared->mutex);
+  if (!shared->roots || now - shared->read_at > longest_use) {
+    shared->roots = load_trusted_roots();
+    shared->read_at = now;
+  }
+  return shared->roots;
 }
 
 }  // namespace zelto::net

@@ -7,9 +7,8 @@
 #include <boost/asio/use_awaitable.hpp>
 #include <boost/asio/write.hpp>
 
-#include "async/open_socket.hpp"
-#include "async/resolve.hpp"
 #include "base/error.hpp"
+#include "net/connect.hpp"
 #include "net/tls_context.hpp"
 
 namespace zelto::peer {
@@ -42,18 +41,14 @@ async::Awaitable<> TurnConnection::open(const TurnStreamServer& server) {
 }
 
 async::Awaitable<> TurnConnection::connect(const TurnStreamServer& server) {
-  const auto addresses = co_await async::resolve(server.host);
-  if (addresses.empty()) throw EngineError("could not resolve to any address");
-  Error error;
-  for (const auto& address : addresses) {
-    const tcp::endpoint target(address, server.port);
-    error = async::open_socket(socket_, target.protocol());
-    if (!error) std::tie(error) = co_await socket_.async_connect(target, as_result);
-    if (!error) socket_.set_option(tcp::no_delay(true), error);
-    if (!error) co_return;
-    Error ignored;
-    socket_.close(ignored);
+  auto connected = co_await net::connect_to_host(server.host, server.port);
+  if (!connected && connected.error() == boost::asio::error::host_not_found) {
+    throw EngineError("could not resolve to any address");
   }
+  if (!connected) co_await fail_on(connected.error());
+  socket_ = *std::move(connected);
+  Error error;
+  socket_.set_option(tcp::no_delay(true), error);
   co_await fail_on(error);
 }
 
