@@ -153,13 +153,16 @@ TEST(Secret, memory_is_wiped_before_it_is_released) {
   EXPECT_TRUE(text.empty());  // NOLINT(bugprone-use-after-move): a moved secret leaves nothing behind
 }
 
-TEST(Crypto, a_digest_in_pieces_equals_the_digest_of_the_whole) {
-  const std::string text(200, 'x');
+TEST(Crypto, a_digest_can_be_taken_between_two_pieces) {
+  const std::string text = "abcdbcdecdefdefgefghfghighijhijkijkljklmklmnlmnomnopnopq";
   Sha256 hash;
-  hash.add(as_bytes(text.substr(0, 70)));
-  EXPECT_EQ(hash.digest(), sha256(as_bytes(text.substr(0, 70))));
-  hash.add(as_bytes(text.substr(70)));
+  hash.add(as_bytes(text.substr(0, 3)));
+  EXPECT_EQ(to_hex(hash.digest()), "ba7816bf8f01cfea414140de5dae2223b00361a396177a9cb410ff61f20015ad");
+  const Sha256 earlier = hash;
+  hash.add(as_bytes(text.substr(3)));
+  EXPECT_EQ(to_hex(hash.digest()), "248d6a61d20638b8e5c026930c3e6039a33ce45964ff2167f6ecedd419db06c1");
   EXPECT_EQ(hash.digest(), sha256(as_bytes(text)));
+  EXPECT_EQ(earlier.digest(), sha256(as_bytes("abc")));
 }
 
 TEST(Crypto, signatures_are_checked_strictly) {

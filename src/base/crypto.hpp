@@ -1,9 +1,10 @@
 #pragma once
 
-#include <sodium/crypto_hash_sha256.h>
+#include <openssl/types.h>
 
 #include <array>
 #include <cstdint>
+#include <memory>
 #include <optional>
 
 #include "base/bytes.hpp"
@@ -31,16 +32,21 @@ Digest sha256(BytesView bytes);
 class Sha256 {
 public:
   Sha256();
-  Sha256(const Sha256&) = default;
-  Sha256& operator=(const Sha256&) = default;
-  ~Sha256() { wipe(&state_, sizeof(state_)); }
+  Sha256(const Sha256& other);
+  Sha256& operator=(Sha256 other) noexcept {
+    context_.swap(other.context_);
+    return *this;
+  }
 
   Sha256& add(BytesView bytes);
   /// The digest of everything added so far; more can follow.
   Digest digest() const;
 
 private:
-  crypto_hash_sha256_state state_;
+  struct FreeContext {
+    void operator()(EVP_MD_CTX* context) const;
+  };
+  std::unique_ptr<EVP_MD_CTX, FreeContext> context_;
 };
 
 /// An Ed25519 key pair. The signing half wipes itself.
