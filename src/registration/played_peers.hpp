@@ -26,17 +26,35 @@ public:
     const auto kind =
         start.session->facts.is_colleague ? session::MediaOwnerKind::colleague : session::MediaOwnerKind::peer;
     const auto owned = std::make_shared<session::PeerSessionStart>(std::move(start));
-    owned->core.media_owners->start(owned->session->permit().stop(), kind, owned->owner_id, owned->replaced ? 1 : 0,
-                                    [owned, broken = broken] { return run(owned, broken); });
+    owned->core.media_owners->start(
+        owned->session->permit().stop(), kind, owned->owner_id, owned->replaced ? 1 : 0,
+        [owned, broken = network(), running = running_] { return run(owned, broken, running); });
   }
 
   std::atomic<int> launched = 0;
+  int running() const { return *running_; }
   std::atomic<bool> refuses = false;  // to start a connection
-  async::StopFlag broken;             // by this all connections fail, as if the network was gone
+
+  /// All connections fail, as if the network was gone for a moment.
+  void break_connections() {
+    const std::lock_guard lock(mutex_);
+    std::exchange(broken_, async::StopFlag()).raise();
+  }
+
   async::QueueReceiver<session::PeerSessionStart> prepared;
 
 private:
   using Start = std::shared_ptr<session::PeerSessionStart>;
+  using Count = std::shared_ptr<std::atomic<int>>;
+
+  async::StopFlag network() {
+    const std::lock_guard lock(mutex_);
+    return broken_;
+  }
+
+  const Count running_ = std::make_shared<std::atomic<int>>();
+  std::mutex mutex_;
+  async::StopFlag broken_;
 
   /// Throws when the peer is not the one that both sides were told of.
   static async::Awaitable<> meet(const Start& start) {
@@ -48,7 +66,9 @@ private:
     const wire::Fingerprint fingerprint{7};
     auto own = create_local_hello(context, role, key, fingerprint);
     co_await start->registration.send(session::command::PeerSignal{start->session_id, own.hello});
-    auto ready = co_await async::race(start->signals, start->flags.stop, start->session->ended());
+    auto ready = co_await async::race(start->signals, start->flags.stop, start->session->ended(),
+                                      async::after(std::chrono::seconds(1)));
+    require(ready.index() != 3, "The remote transport negotiation expired");
     require(ready.index() == 0 && std::get<0>(ready), "Session stopped during negotiation");
     derive_record_channel_keys(std::move(own), std::get<wire::Hello>(*std::get<0>(ready)), fingerprint);
   }
@@ -68,7 +88,8 @@ private:
     throw EngineError("The peer connection failed");
   }
 
-  static async::Awaitable<> run(Start start, async::StopFlag broken) {
+  static async::Awaitable<> run(Start start, async::StopFlag broken, Count running) {
+    ++*running;
     session::command::PeerEnded end{.session = start->session_id};
     try {
       co_await carry(start, broken);
@@ -78,6 +99,7 @@ private:
     const bool goes_on = end.reason && start->replaced && !start->replaced->done.is_raised();
     if (!start->flags.hold_end.get() && !goes_on) start->session->end();
     start->flags.done.raise();
+    --*running;
     co_await start->registration.send(std::move(end));
   }
 };

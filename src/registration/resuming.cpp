@@ -13,8 +13,6 @@ using namespace std::chrono_literals;
 using session::EngineSharedState;
 using session::SessionEntry;
 
-constexpr const char* lost_meanwhile = "The session ended while the connection service restarted";
-
 bool is_held(const RegistrationState& state, const Uuid& session_id) {
   return std::ranges::any_of(state.resumed_sessions, [&](const auto& held) { return held.session == session_id; });
 }
@@ -40,6 +38,12 @@ std::optional<Uuid> session_of(const session::RegistrationCommand& command) {
                     command);
 }
 
+/// Ends here at once what the service may still take up again.
+async::Awaitable<> give_up(RegistrationState& state, Uuid session_id) {
+  co_await end_held_session(state, session_id, "The session ended while the connection service restarted");
+  state.ended_while_held.push_back(session_id);
+}
+
 /// The service can't be told yet.
 async::Awaitable<> end_later(RegistrationState& state, Uuid session_id) {
   state.line.find_connection(session_id)->request_peer_stop();
@@ -56,23 +60,24 @@ async::Awaitable<bool> handle_held_command(RegistrationState& state, const sessi
   if (std::holds_alternative<command::RemoveColleague>(command)) {
     co_await end_later(state, *session);
   } else if (std::holds_alternative<command::PeerEnded>(command)) {
-    co_await end_held_session(state, *session, lost_meanwhile);
+    co_await give_up(state, *session);
   }
   co_return true;
 }
 
 async::Awaitable<> handle(RegistrationState& state, server::Resumed message) {
-  const auto session = find_held(state, message.session);
-  if (!session) co_return;
-  std::erase_if(state.resumed_sessions, [&](const auto& held) { return held.session == *session; });
-  if (std::erase(state.ended_while_held, *session) > 0) {
-    co_await state.send(wire::client::Close{*session});
-    co_await forget_session(state, *session, "Session ended");
+  const Uuid session = find_held(state, message.session).value_or(message.session);
+  const auto confirmed =
+      std::erase_if(state.resumed_sessions, [&](const auto& held) { return held.session == session; });
+  if (std::erase(state.ended_while_held, session) > 0) {
+    co_await state.send(wire::client::Close{session});
+    co_await forget_session(state, session, "Session ended");
     co_await state.update([&](EngineSharedState& shared) { shared.status.reconnecting = is_reconnecting(state); });
     co_return;
   }
+  if (confirmed == 0) co_return;
   constexpr const char* text = "Reconnected; the session continues";
-  const PeerSessionRecord& record = *state.line.find_connection(*session);
+  const PeerSessionRecord& record = *state.line.find_connection(session);
   co_await state.update([&](EngineSharedState& shared) {
     shared.status.reconnecting = is_reconnecting(state);
     shared.status.message = text;
@@ -87,7 +92,7 @@ async::Awaitable<> end_unconfirmed_sessions(RegistrationState& state) {
   const BootInstant now = state.now().instant;
   const auto held = state.resumed_sessions;
   for (const auto& [session, asked_at] : held) {
-    if (now - asked_at >= 20s) co_await end_held_session(state, session, lost_meanwhile);
+    if (now - asked_at >= 20s) co_await give_up(state, session);
   }
 }
 

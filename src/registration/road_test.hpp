@@ -3,7 +3,9 @@
 #include <thread>
 
 #include "backend/service_config.hpp"
-#include "media/display_selection.hpp"
+#include "platform/scripted/scripted_seat.hpp"
+#include "registration/going_offline.hpp"
+#include "registration/going_online.hpp"
 #include "registration/handlers.hpp"
 #include "registration/played_peers.hpp"
 #include "registration/run_registration.hpp"
@@ -22,7 +24,11 @@ protected:
   class Computer {
   public:
     Computer(RoadTest& test, std::string_view name, std::string_view email) : test_(test), name_(name), email_(email) {
-      registration.core = session::new_engine_core((test.home_.folder() / name).string());
+      const auto seat = std::make_shared<platform::ScriptedSeat>();
+      seat->with_script([](auto& script) {
+        script.outputs = std::vector{platform::DisplayOutput{.name = "screen", .right = 1280, .bottom = 800}};
+      });
+      registration.core = session::new_engine_core((test.home_.folder() / name).string(), seat);
       registration.core.peers = peers;
       registration.identity = std::make_shared<account::IdentityCell>(key_of(name));
       registration.commands = queue_.sender;
@@ -30,13 +36,41 @@ protected:
       sign_in();
     }
     ~Computer() {
-      go_offline();
       line = std::make_unique<SessionLine>();
-      test_.run(registration.core.media_owners->wait_for_all());
+      test_.run(disconnect_device(registration.core));
     }
 
     /// Logs in, and gives what the handlers work on. Nothing happens by itself.
-    RegistrationState& connect() {
+    RegistrationState& log_in() {
+      connect();
+      test_.run(log_in_device(state_->connection, state_->device.ticket, signer_of(name_)));
+      state_->ready_at = state_->now().instant;
+      return *state_;
+    }
+
+    /// Registers and stays so, beside the test.
+    void go_online() { test_.run(connect_device(registration.core, registration.identity)); }
+
+    /// Asks the registration for something, as a command does that passed all checks.
+    void post(session::RegistrationCommand command) {
+      change([&](session::EngineSharedState& shared) { shared.commands.try_send(std::move(command)); });
+    }
+
+    template <class Change>
+    void change(Change change) {
+      test_.run([](const session::EngineCore& core, Change change) -> async::Awaitable<> {
+        change(*co_await core.shared->lock());
+      }(registration.core, std::move(change)));
+    }
+
+    session::EngineStatus status() { return test_.run(session::build_remote_status(registration.core)); }
+
+    const std::shared_ptr<PlayedPeers> peers = std::make_shared<PlayedPeers>();
+    Registration registration;
+    std::unique_ptr<SessionLine> line = std::make_unique<SessionLine>();
+
+  private:
+    void connect() {
       const wire::DeviceTicket ticket = test_.ticket_of(name_, email_);
       const wire::DeviceLoginChallenge& identity = ticket.identity;
       VerifiedDevice device{.enrollment = {.identity = {identity.profile, 0, identity.tenant, ticket.staff},
@@ -55,61 +89,27 @@ protected:
           .authorization = test_.run(account::current_account_authorization(registration.core.account)),
           .commands = queue_.receiver,
           .errands = Errands(test_.runtime_.executor())});
+      state_->authorization_expires_at = ticket.expires_at;
       line->permit.set(ticket.expires_at, BootClock::now() + std::chrono::seconds(899));
-      return *state_;
-    }
-
-    /// Registers, and serves the registration beside the test until something ends it.
-    void go_online() {
-      connect();
       change([&](session::EngineSharedState& shared) {
         shared.status.phase = session::Phase::ready;
-        shared.status.host = state_->device.enrollment.connection_id;
+        shared.status.host = identity.connection_id;
         shared.commands = registration.commands;
         shared.video = registration.video;
       });
-      run_ = test_.runtime_.spawn(run_registration(*state_));
     }
 
-    /// As if the program had ended.
-    void go_offline() {
-      if (!run_) return;
-      run_.abort();
-      run_.wait();
-      run_ = {};
-    }
-
-    /// Waits until the registration ends, and tells why.
-    std::string failure() {
-      auto task = std::exchange(run_, {});
-      return failure_of([&] { task.wait().value(); });
-    }
-
-    template <class Change>
-    void change(Change change) {
-      test_.run([](const session::EngineCore& core, Change change) -> async::Awaitable<> {
-        change(*co_await core.shared->lock());
-      }(registration.core, std::move(change)));
-    }
-
-    session::EngineStatus status() { return test_.run(session::build_remote_status(registration.core)); }
-
-    const std::shared_ptr<PlayedPeers> peers = std::make_shared<PlayedPeers>();
-    Registration registration;
-    std::unique_ptr<SessionLine> line = std::make_unique<SessionLine>();
-
-  private:
     void sign_in() {
-      const wire::DeviceTicket ticket = test_.ticket_of(name_, email_);
-      test_.run([](std::shared_ptr<account::Account> account, wire::DeviceTicket ticket,
-                   SecretText token) -> async::Awaitable<> {
+      test_.run([](std::shared_ptr<account::Account> account, SecretText token) -> async::Awaitable<> {
+        const auto service = account::identity_service_settings();
+        auto identity = (co_await backend::resolve_staff_identity(service->data, token, true)).value();
         const auto state = co_await account->state.lock();
         state->phase = account::Phase::authenticated;
-        state->service = account::identity_service_settings();
+        state->service = service;
         state->tokens = backend::Tokens{std::move(token), SecretText("x"), 3600};
-        state->authorization = backend::StaffIdentity{ticket.identity.profile, 0, ticket.identity.tenant, ticket.staff};
-        state->authorization_expiry = unix_seconds() + 3600;
-      }(registration.core.account, ticket, test_.services_.token_of(email_)));
+        state->authorization_expiry = identity.expires_at;
+        state->authorization = std::move(identity);
+      }(registration.core.account, test_.services_.token_of(email_)));
     }
 
     RoadTest& test_;
@@ -117,8 +117,18 @@ protected:
     async::QueueEnds<session::RegistrationCommand> queue_ =
         async::make_queue<session::RegistrationCommand>(session::registration_queue_capacity);
     std::unique_ptr<RegistrationState> state_;
-    async::Task<> run_;
   };
+
+  /// What this computer and the others said to the service since the last call.
+  std::string said(RegistrationState& state) {
+    run(state.send(wire::client::Presence{}));
+    std::string text;
+    while (!text.ends_with("presence ")) {
+      const json::Value messages = control("connection_messages");
+      for (const json::Value& message : *messages.array()) text.append(*message["type"].text()).append(" ");
+    }
+    return text.substr(0, text.size() - std::string_view("presence ").size());
+  }
 
   /// Waits until something is the case.
   template <class Test>

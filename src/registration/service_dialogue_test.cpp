@@ -191,8 +191,17 @@ TEST_F(ServiceDialogue, who_may_not_connect_is_told_why) {
   EXPECT_EQ(viewer.refusal(), Code::busy);
   host.say(client::Decide{session, false});
   expect_closed(viewer, session, wire::CloseReason::rejected);
+  Device technician(*this, "Pia's laptop", "ada@example.com");
+  technician.say(client::RequestWithCode{front_desk, code});
+  EXPECT_EQ(technician.refusal(), Code::forbidden) << "the code is spent";
+  host.lose_connection();
+  host.connect();
+  EXPECT_TRUE(host.hear<server::SupportCode>().required);
   viewer.say(client::RequestWithCode{front_desk, code});
-  EXPECT_EQ(viewer.refusal(), Code::forbidden) << "the code is spent";
+  const Uuid again = viewer.hear<server::Requested>().session;
+  EXPECT_EQ(host.hear<server::Consent>().session, again) << "who used it may come back";
+  host.say(client::Decide{again, false});
+  expect_closed(viewer, again, wire::CloseReason::rejected);
 
   host.say(client::ConfigureSupportHost{true});
   host.hear<server::SupportHostStatus>();

@@ -1,7 +1,9 @@
-#include <fmt/format.h>
+#include <gmock/gmock.h>
 
 #include "registration/road_test.hpp"
+#include "session/colleagues.hpp"
 #include "session/invitation_answer.hpp"
+#include "session/service_questions.hpp"
 #include "session/session_requests.hpp"
 #include "session/stop_session.hpp"
 
@@ -16,7 +18,7 @@ protected:
   SessionRoad() {
     host.go_online();
     viewer.go_online();
-    eventually([&] { return shows(host, "ready") && shows(viewer, "ready"); });
+    for (Computer* computer : {&host, &viewer}) expect(*computer, "ready");
   }
 
   /// The phase of the computer and those of the sessions that it asked for: "ready: active".
@@ -50,6 +52,12 @@ protected:
     run(session::close_remote_session(computer.registration.core, session));
   }
 
+  /// Nobody has to sit at a computer that has not been told otherwise.
+  void expect_unattended(Computer& computer) {
+    expect(computer, "ready");
+    EXPECT_TRUE(eventually([&] { return computer.status().unattended_enabled; }));
+  }
+
   /// Brings a session to its first picture.
   Uuid begin() {
     const Uuid session = request(viewer, front_desk);
@@ -60,12 +68,31 @@ protected:
     return session;
   }
 
-  void expect_ready(std::string_view message) {
+  /// Lets the time run for both computers.
+  void pass(Duration time) {
+    for (Computer* computer : {&host, &viewer}) computer->registration.core.account->clock.skip(time);
+  }
+
+  /// Waits until both have begun so many connections, and only one carries the session.
+  void expect_connections(int viewers, int hosts) {
+    EXPECT_TRUE(eventually([&] { return viewer.peers->launched == viewers && host.peers->launched == hosts; }))
+        << viewer.peers->launched << " and " << host.peers->launched;
+    EXPECT_TRUE(eventually([&] { return viewer.peers->running() == 1 && host.peers->running() == 1; }))
+        << viewer.peers->running() << " and " << host.peers->running();
+    expect(host, "active");
+    expect(viewer, "active: active");
+  }
+
+  /// The engine may learn of the end from its connection before the service confirms it.
+  void expect_closed() {
     for (Computer* computer : {&host, &viewer}) {
       expect(*computer, "ready");
-      EXPECT_EQ(computer->status().message, message);
+      EXPECT_THAT(computer->status().message,
+                  testing::AnyOf("Session closed: Requested", "Session closed; ready for a new connection"));
     }
   }
+
+  void renew() { viewer.post(session::command::RenewConnection{*host.status().session}); }
 
   Computer host{*this, "Front desk", "max@example.com"};
   Computer viewer{*this, "Back office", "max@example.com"};
@@ -82,11 +109,11 @@ TEST_F(SessionRoad, one_asks_and_the_other_agrees) {
   EXPECT_EQ(viewer.status().sessions[0].session, host.status().session);
   EXPECT_EQ(viewer.status().sessions[0].consent, host.status().consent);
   close(viewer, session);
-  expect_ready("Session closed: Requested");
+  expect_closed();
 
   begin();
   close(host, host.status().session.value());
-  expect_ready("Session closed: Requested");
+  expect_closed();
 }
 
 TEST_F(SessionRoad, the_person_asked_may_say_no) {
@@ -98,6 +125,183 @@ TEST_F(SessionRoad, the_person_asked_may_say_no) {
   EXPECT_EQ(host.status().message, "Invitation rejected locally; ready for a new connection");
   EXPECT_EQ(viewer.status().last_refusal->message, "Session closed: Rejected");
   begin();
+}
+
+TEST_F(SessionRoad, connections_are_renewed_in_time) {
+  const Uuid session = begin();
+  const Uuid known_as = host.status().session.value();
+  for (int connections = 2; connections <= 3; ++connections) {
+    pass(connections == 2 ? 720s : 31s);
+    if (connections == 3) renew();
+    expect_connections(connections, connections);
+  }
+  EXPECT_EQ(host.status().session, known_as);
+  close(viewer, session);
+  expect_closed();
+}
+
+TEST_F(SessionRoad, a_connection_that_cannot_be_renewed_carries_on) {
+  begin();
+  int viewers = 1, hosts = 1;
+  for (Computer* failing : {&viewer, &host}) {
+    failing->peers->refuses = true;
+    pass(100s);
+    renew();
+    ++(failing == &viewer ? viewers : hosts);
+    EXPECT_TRUE(eventually([&] { return failing->peers->launched == (failing == &viewer ? viewers : hosts); }));
+    // The other side begins, and has to give up as well.
+    viewers = viewer.peers->launched, hosts = host.peers->launched;
+    expect(host, "active");
+    expect(viewer, "active: active");
+    failing->peers->refuses = false;
+  }
+  pass(6s);
+  EXPECT_TRUE(eventually([&] { return viewer.peers->launched > viewers && host.peers->launched > hosts; }));
+  expect_connections(viewer.peers->launched, host.peers->launched);
+}
+
+TEST_F(SessionRoad, a_one_time_password_lets_in_without_a_question) {
+  run(session::change_support_code(host.registration.core, true));
+  EXPECT_TRUE(eventually([&] { return host.status().support_code.has_value(); }));
+  const SecretText code = *host.status().support_code;
+  run(session::request_remote_connection(viewer.registration.core, front_desk, code, false));
+  expect(viewer, "active: active");
+  expect(host, "active");
+  EXPECT_TRUE(host.status().unattended_session);
+  EXPECT_TRUE(viewer.status().password_session.has_value());
+
+  run(disconnect_device(host.registration.core));
+  viewer.peers->break_connections();
+  EXPECT_TRUE(eventually([&] { return viewer.status().reconnecting; }));
+  host.go_online();
+  expect(host, "active");
+  expect(viewer, "active: active");
+}
+
+TEST_F(SessionRoad, a_computer_that_vanished_is_asked_again) {
+  expect_unattended(host);
+  const Uuid session = run(session::request_remote_connection(viewer.registration.core, front_desk, {}, true));
+  expect(viewer, "active: active");
+  expect(host, "active");
+
+  run(disconnect_device(host.registration.core));
+  viewer.peers->break_connections();
+  EXPECT_TRUE(eventually([&] { return viewer.status().reconnecting; }));
+  EXPECT_EQ(viewer.status().sessions.at(0).id, session);
+  host.go_online();
+  expect_unattended(host);
+  expect(viewer, "active: active");
+  EXPECT_TRUE(eventually([&] { return !viewer.status().reconnecting; }));
+  EXPECT_EQ(viewer.status().sessions.at(0).id, session);
+
+  run(disconnect_device(host.registration.core));
+  viewer.peers->break_connections();
+  EXPECT_TRUE(eventually([&] { return viewer.status().reconnecting; }));
+  pass(60s);
+  EXPECT_TRUE(eventually([&] { return viewer.status().reconnect_failed; }));
+  EXPECT_EQ(viewer.status().sessions.at(0).message, "Could not reconnect");
+  host.go_online();
+  expect_unattended(host);
+  run(session::ask_again(viewer.registration.core, session));
+  expect(viewer, "active: active");
+}
+
+TEST_F(SessionRoad, the_two_sides_can_change_places_and_back) {
+  const Uuid session = begin();
+  run(session::request_side_switch(viewer.registration.core, session));
+  // The technician has agreed by asking.
+  expect(viewer, "active");
+  expect(host, "active: active");
+  EXPECT_TRUE(viewer.status().switched && host.status().sessions.at(0).switched);
+
+  // The person who was seen first has agreed before.
+  run(session::request_side_switch(viewer.registration.core, *viewer.status().session));
+  expect(host, "active");
+  expect(viewer, "active: active");
+  EXPECT_FALSE(viewer.status().sessions.at(0).switched || host.status().switched);
+}
+
+TEST_F(SessionRoad, a_restart_of_the_service_leaves_sessions_alone) {
+  const Uuid session = begin();
+  control("cut", R"({"host":200000001})");
+  control("cut", R"({"host":200000002})");
+  for (Computer* computer : {&host, &viewer}) {
+    EXPECT_TRUE(eventually([&] { return computer->status().message == "Reconnected; the session continues"; }))
+        << computer->status().message;
+    EXPECT_FALSE(computer->status().reconnecting);
+    EXPECT_EQ(computer->peers->running(), 1);
+  }
+  pass(31s);
+  renew();
+  expect_connections(2, 2);
+
+  // What the person ends while the service is away is over when it comes back.
+  control("connection_open", R"({"open":false})");
+  control("cut", R"({"host":200000002})");
+  EXPECT_TRUE(eventually([&] { return viewer.status().reconnecting; }));
+  close(viewer, session);
+  control("connection_open", R"({"open":true})");
+  expect(viewer, "ready");
+  expect(host, "ready");
+  begin();
+}
+
+class Colleagues : public SessionRoad {
+protected:
+  Colleagues() {
+    colleague.go_online();
+    expect(colleague, "ready");
+  }
+
+  /// Brings the colleague to the question for the host's person, or right into the session.
+  void invite(bool control) {
+    run(session::invite_colleague(viewer.registration.core, *host.status().session, std::nullopt, laptop, control));
+    EXPECT_TRUE(eventually([&] { return !colleague.status().invitations.empty(); }));
+    run(session::join_colleague_session(colleague.registration.core, colleague.status().invitations.at(0).invitation));
+  }
+
+  std::string colleagues() {
+    std::string text;
+    for (const auto& each : host.status().colleagues) text.append(json::word_of(each.state)).append(" ");
+    return text;
+  }
+
+  Computer colleague{*this, "Pia's laptop", "ada@example.com"};
+};
+
+TEST_F(Colleagues, watch_a_session_when_the_person_agrees) {
+  const Uuid session = begin();
+  for (const bool accept : {false, true}) {
+    invite(true);
+    EXPECT_TRUE(eventually([&] { return host.status().join_request.has_value(); }));
+    EXPECT_EQ(colleagues(), "asking ");
+    run(session::decide_colleague_join(host.registration.core, host.status().join_request->session, accept, false));
+    expect(colleague, accept ? "active: active" : "ready");
+  }
+  EXPECT_TRUE(eventually([&] { return colleagues() == "active "; }));
+  EXPECT_FALSE(host.status().colleagues.at(0).control);
+  EXPECT_TRUE(colleague.status().sessions.at(0).joined_session);
+
+  run(session::remove_colleague(host.registration.core, host.status().colleagues.at(0).session));
+  expect(colleague, "ready");
+  expect(host, "active");
+  invite(true);
+  EXPECT_TRUE(eventually([&] { return host.status().join_request.has_value(); }));
+  run(session::decide_colleague_join(host.registration.core, host.status().join_request->session, true, true));
+  expect(colleague, "active: active");
+  close(viewer, session);
+  expect(colleague, "ready");
+  expect(host, "ready");
+}
+
+TEST_F(Colleagues, look_after_a_computer_that_nobody_sits_at) {
+  expect_unattended(host);
+  for (Computer* computer : {&viewer, &colleague}) {
+    run(session::request_remote_connection(computer->registration.core, front_desk, {}, true));
+    expect(*computer, "active: active");
+  }
+  EXPECT_TRUE(eventually([&] { return colleagues() == "active "; }));
+  EXPECT_TRUE(host.status().colleagues.at(0).control);
 }
 
 }  // namespace

@@ -15,15 +15,30 @@ const refused = 1008;
 /// A device that has registered once. It outlives its connections.
 class Device {
   line = undefined; // the connection, while there is one
+  code = null; // the one-time code, until somebody has used it
+  admitted = null; // who has, and may come back with it
 
   constructor(host) {
     this.host = host;
   }
 
-  /// Nothing that was allowed before a registration outlives it.
+  /// Only the one-time code outlives a registration.
   register(line, ticket) {
     this.line?.end(refused, 'registered anew');
-    Object.assign(this, { line, ticket, features: [], unattended: false, supportHost: false, code: null });
+    Object.assign(this, { line, ticket, features: [], unattended: false, supportHost: false });
+  }
+
+  setCode(code) {
+    Object.assign(this, { code, admitted: null });
+  }
+
+  tellCode() {
+    const required = Boolean(this.code || this.admitted);
+    this.send({ type: 'support_code', required, code: this.code, lifetime_seconds: this.code ? 600 : 0 });
+  }
+
+  opensWith(code, viewer) {
+    return code === this.code || (this.admitted?.code === code && this.admitted.viewer === viewer);
   }
 
   get profile() {
@@ -117,6 +132,7 @@ class Line {
     this.#service.online.push(device.host);
     this.#endWithTicket();
     this.send({ type: 'ready', host: device.host, protocol: 2 });
+    if (device.code || device.admitted) device.tellCode();
   }
 
   /// A registration lasts as long as its ticket.
@@ -166,13 +182,13 @@ const registrationHandlers = {
   agent: () => {},
 
   generate_support_code: (service, device) => {
-    device.code = randomBytes(6).toString('hex');
-    device.send({ type: 'support_code', required: true, code: device.code, lifetime_seconds: 600 });
+    device.setCode(randomBytes(6).toString('hex'));
+    device.tellCode();
   },
 
   clear_support_code: (service, device) => {
-    device.code = null;
-    device.send({ type: 'support_code', required: false, code: null, lifetime_seconds: 0 });
+    device.setCode(null);
+    device.tellCode();
   },
 
   check_pairing: (service, device) => {

@@ -5,6 +5,8 @@ import { frameOf } from './websocket.mjs';
 
 export function newFaults() {
   let faults = [];
+  let passing = Infinity; // so many messages go out before all others have to wait
+  let waiting = [];
 
   const takeWhere = (fits) => {
     const fault = faults.find(fits);
@@ -18,8 +20,17 @@ export function newFaults() {
     /// What a fault at the opening of a connection says, if one is due.
     take: (name) => takeWhere((fault) => fault[name] !== undefined)?.[name],
 
+    /// Lets so many messages out, those that wait first.
+    letPass(count) {
+      passing = count;
+      while (passing > 0 && waiting.length > 0) this.spoil(...waiting.shift());
+    },
+    waitingTypes: () => waiting.map(([{ type }]) => type),
+
     /// Hands a message on as the faults for its type want it.
     spoil(message, send) {
+      if (passing === 0) return void waiting.push([message, send]);
+      --passing;
       const fault = takeWhere(({ type }) => type === message.type);
       if (!fault) return send(message);
       if (fault.withhold) return;
@@ -58,6 +69,11 @@ export function connectionControls(service, { deployment, state, listener, port 
     /// `delay` (milliseconds), `repeat`, `members` (other values), `alter` (the path to a number that changes by a bit).
     connection_fault: (fault) => service.faults.add(fault),
 
+    /// Lets the next `count` messages out and then none, until it is called again; without a number all.
+    let_pass: ({ count }) => service.faults.letPass(count ?? Infinity),
+    /// The types of the messages that wait.
+    waiting_messages: () => service.faults.waitingTypes(),
+
     /// Whether anybody listens at all.
     connection_open: ({ open }) => void (open ? listener.listen(port) : listener.close()),
 
@@ -66,6 +82,9 @@ export function connectionControls(service, { deployment, state, listener, port 
 
     /// The servers in each relay lease.
     ice_servers: ({ servers }) => void (service.iceServers = servers),
+
+    /// How many sessions there are, asked for or running.
+    sessions: () => service.sessions.size,
 
     /// How long sessions wait for a device that lost its connection.
     hold_sessions: ({ milliseconds }) => void (service.holdFor = milliseconds),

@@ -77,6 +77,10 @@ export class Sessions {
     this.#service = service;
   }
 
+  get size() {
+    return this.#sessions.size;
+  }
+
   /// False for a message that concerns no session.
   handle(device, message) {
     if (!Object.hasOwn(handlers, message.type)) return false;
@@ -136,7 +140,7 @@ export class Sessions {
     const host = this.#service.deviceOf(hostId);
     const refusal = this.#refusalOf(viewer, host, { unattended, code });
     if (refusal) return viewer.send({ type: 'error', code: refusal });
-    if (code !== undefined) host.code = null;
+    if (code !== undefined) Object.assign(host, { code: null, admitted: { code, viewer } });
     const session = new Session(viewer, host, { unattended: unattended || (code !== undefined && !host.supportHost) });
     viewer.send({ type: 'requested', session: session.name });
     this.open(session);
@@ -145,7 +149,7 @@ export class Sessions {
   #refusalOf(viewer, host, { unattended, code }) {
     if (host.host < 100_000_000 || host.host > 999_999_999 || host === viewer) return 'invalid';
     if (!host.line || (unattended && !host.unattended)) return 'unavailable';
-    if (!mayConnect(viewer, host) || (code !== undefined && code !== host.code)) return 'forbidden';
+    if (!mayConnect(viewer, host) || (code !== undefined && !host.opensWith(code, viewer))) return 'forbidden';
     // Several people can look after a computer that nobody sits at.
     const running = this.#of(host).filter((session) => session.host === host);
     const isOpen = running.every((session) => session.unattended && unattended && session.viewer !== viewer);
