@@ -53,6 +53,8 @@ void capture(benchmark::State& state, void (*paint)(platform::WatcherWindow&, st
   platform::WatcherWindow window(server.display());
   window.paint({0, 0, 10, 10}, 0xffffff);
   const auto seat = platform::x11_seat(server.display());
+  std::unique_ptr<platform::Protection> cover;
+  if (target == "covered") cover = seat->protections().cover_screens("Beneath this lies the desktop").value();
   const auto displays = media::list_displays(seat->displays()).value();
   const media::DisplayInfo display = target == "all" ? *media::all_displays_bounds(displays) : displays.front();
   auto capturer = media::open_desktop_capturer(seat, display).value();
@@ -91,6 +93,9 @@ void capture(benchmark::State& state, void (*paint)(platform::WatcherWindow&, st
 BENCHMARK_CAPTURE(capture, still, still, "one")->Iterations(1)->Unit(benchmark::kSecond);
 BENCHMARK_CAPTURE(capture, still_all_displays, still, "all")->Iterations(1)->Unit(benchmark::kSecond);
 BENCHMARK_CAPTURE(capture, still_beside_busy, busy_neighbour, "left")->Iterations(1)->Unit(benchmark::kSecond);
+BENCHMARK_CAPTURE(capture, still_beneath_cover, still, "covered")->Iterations(1)->Unit(benchmark::kSecond);
+BENCHMARK_CAPTURE(capture, typed_beneath_cover, typed_line, "covered")->Iterations(1)->Unit(benchmark::kSecond);
+BENCHMARK_CAPTURE(capture, video_beneath_cover, full_screen_video, "covered")->Iterations(1)->Unit(benchmark::kSecond);
 BENCHMARK_CAPTURE(capture, typed_line, typed_line, "one")->Iterations(1)->Unit(benchmark::kSecond);
 BENCHMARK_CAPTURE(capture, scrolling_window, scrolling_window, "one")->Iterations(1)->Unit(benchmark::kSecond);
 BENCHMARK_CAPTURE(capture, full_screen_video, full_screen_video, "one")->Iterations(1)->Unit(benchmark::kSecond);

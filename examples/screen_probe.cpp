@@ -6,11 +6,14 @@
 #include <cstdio>
 #include <cstdlib>
 #include <fstream>
+#include <future>
 #include <optional>
 #include <span>
 #include <string_view>
+#include <thread>
 
 #include "base/error.hpp"
+#include "host/host_actions.hpp"
 #include "media/capture_worker.hpp"
 #include "media/display_selection.hpp"
 #include "media/encoder.hpp"
@@ -29,7 +32,9 @@ constexpr std::string_view usage =
     "screen_probe record FILE.h264 SECONDS [ID [DISPLAY]]\n"
     "                                      the live screen as a video; the person goes to the other server half-way\n"
     "screen_probe type TEXT                types into the window that has the focus\n"
-    "screen_probe click ID X Y [BUTTON]    presses a button, at pixels of that display\n";
+    "screen_probe click ID X Y [BUTTON]    presses a button, at pixels of that display\n"
+    "screen_probe cover                    hides the screen from whoever sits there, as long as this runs\n"
+    "screen_probe block                    keeps their keyboard and mouse out, as long as this runs\n";
 
 void list(platform::Seat& seat) {
   for (const media::DisplayInfo& display : media::list_capture_displays(seat, true)) {
@@ -125,6 +130,17 @@ void click(const std::shared_ptr<platform::Seat>& seat, std::string_view display
     inject(*injector, media::ClickEvent{static_cast<std::uint8_t>(button), 1, down});
 }
 
+/// What a technician does by an action, until somebody ends this program.
+void protect(const std::shared_ptr<platform::Seat>& seat, const char* action) {
+  const host::HostControl control = host::HostActions(seat, {}).begin_control();
+  std::promise<host::HostActionResult> told;
+  control.run_host_action(action, [&](const host::HostActionResult& result) { told.set_value(result); });
+  if (const auto result = told.get_future().get(); !result) throw result.error();
+  fmt::print("on\n");
+  std::fflush(stdout);
+  std::this_thread::sleep_for(std::chrono::years(1));
+}
+
 bool run(std::span<char*> arguments) {
   const auto seat = platform::this_seat();
   const std::string_view command = arguments.empty() ? "" : arguments[0];
@@ -142,6 +158,10 @@ bool run(std::span<char*> arguments) {
     inject(*hands(seat, ""), media::TextEvent{SecretText(arguments[1])});
   } else if (command == "click" && (count == 4 || count == 5)) {
     click(seat, arguments[1], number(arguments[2]), number(arguments[3]), count == 5 ? number(arguments[4]) : 1);
+  } else if (command == "cover" && count == 1) {
+    protect(seat, "privacy");
+  } else if (command == "block" && count == 1) {
+    protect(seat, "block");
   } else {
     return false;
   }

@@ -14,8 +14,9 @@
 namespace zelto::engine {
 namespace {
 
-/// A server that no longer answers must not keep the application from quitting.
-constexpr Duration time_to_undo = std::chrono::seconds(3);
+/// Locking the screen may take some seconds, but a desktop that no longer answers must not keep the application from
+/// quitting.
+constexpr Duration time_to_undo = std::chrono::seconds(10);
 
 async::Runtime start_runtime() {
   try {

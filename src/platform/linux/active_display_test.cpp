@@ -1,12 +1,11 @@
 #include "platform/linux/active_display.hpp"
 
 #include <gtest/gtest.h>
-#include <sched.h>
-#include <sys/mount.h>
 
 #include <filesystem>
 #include <fstream>
-#include <thread>
+
+#include "support/own_run.hpp"
 
 namespace zelto::platform {
 namespace {
@@ -18,12 +17,7 @@ void write_session(const std::string& name, const std::string& display, bool is_
 }
 
 TEST(ActiveDisplay, IsTheOneWhoseSessionHasTheScreen) {
-  bool could_hide_run = false;
-  // The login service keeps its books below /run. This thread gets a /run of its own, so the real books stay untouched.
-  std::thread([&] {
-    could_hide_run = unshare(CLONE_NEWNS) == 0 && mount(nullptr, "/", nullptr, MS_REC | MS_PRIVATE, nullptr) == 0 &&
-                     mount("tmpfs", "/run", "tmpfs", 0, nullptr) == 0;
-    if (!could_hide_run) return;
+  const bool could_hide_run = test::with_own_run([] {
     const std::string display = ":7.0";
     ActiveDisplay active(display);
     EXPECT_EQ(active(), display) << "no login service";
@@ -41,7 +35,7 @@ TEST(ActiveDisplay, IsTheOneWhoseSessionHasTheScreen) {
     EXPECT_EQ(active(), display) << "logged in again";
     EXPECT_EQ(ActiveDisplay("elsewhere:17")(), "elsewhere:17");
     EXPECT_EQ(ActiveDisplay("")(), tl::unexpected(Failure::not_found()));
-  }).join();
+  });
   if (!could_hide_run) GTEST_SKIP() << "needs the right to mount";
 }
 

@@ -67,6 +67,7 @@ Result<void> X11AreaCopy::prepare() {
     if (const auto ready = prepare_memory(); !ready) return ready;
   }
   add_rows({0, area_.height});
+  if (const auto ready = left_out_.prepare(); !ready) return ready;
   if (!x_->has_damage()) return {};
   damage_ = xcb_generate_id(*x_);
   damaged_parts_ = xcb_generate_id(*x_);
@@ -124,32 +125,60 @@ Result<bool> X11AreaCopy::wait_for_change(Duration limit) {
 }
 
 void X11AreaCopy::read_events() {
-  // Damage is the only event that this connection asked for.
-  while (const X11Reply<xcb_generic_event_t> event{xcb_poll_for_event(*x_)}) has_news_ = true;
+  while (const X11Reply<xcb_generic_event_t> event{xcb_poll_for_event(*x_)}) {
+    left_out_.on_event(*event);
+    if (composition_) composition_->on_event(*event);
+    has_news_ = true;
+  }
+}
+
+/// While a window is shown that pictures leave out, they are put together from the others. Whenever one comes or goes
+/// the server may begin to keep those anew.
+Result<void> X11AreaCopy::choose_source() {
+  const bool is_composed = left_out_.are_shown(SteadyClock::now());
+  const bool is_known = std::exchange(known_version_, left_out_.version()) == left_out_.version();
+  if (is_known && is_composed == (composition_ != nullptr)) return {};
+  composition_ = nullptr;
+  add_rows({0, area_.height});
+  if (!is_composed) return {};
+  auto composition = X11Composition::open(left_out_, area_);
+  // Rather no picture than one with that window in it.
+  if (!composition) return tl::unexpected(Failure::access_lost());
+  composition_ = std::move(*composition);
+  return {};
 }
 
 Result<void> X11AreaCopy::take_damage() {
   last_look_ = SteadyClock::now();
+  if (const auto chosen = choose_source(); !chosen) return chosen;
   if (!hears_of_changes()) {
     add_rows({0, area_.height});
     return {};
   }
   if (!has_news_) return {};
   has_news_ = false;
+  if (composition_) {
+    const auto changes = composition_->take_changes();
+    if (!changes) return tl::unexpected(changes.error());
+    for (const Rectangle& part : *changes) add_part(part);
+    return {};
+  }
   // Forgetting the damage before looking at the screen loses nothing: what changes in between is told again.
   xcb_damage_subtract(*x_, damage_, XCB_NONE, damaged_parts_);
   const auto parts = x_->reply(xcb_xfixes_fetch_region_reply, xcb_xfixes_fetch_region(*x_, damaged_parts_));
   if (!parts) return tl::unexpected(parts.error());
   const std::span rectangles(xcb_xfixes_fetch_region_rectangles(parts->get()),
                              static_cast<std::size_t>(xcb_xfixes_fetch_region_rectangles_length(parts->get())));
-  for (const xcb_rectangle_t& part : rectangles) {
-    const std::int64_t left = part.x - std::int64_t{area_.left};
-    const std::int64_t top = part.y - std::int64_t{area_.top};
-    if (left >= area_.width || left + part.width <= 0 || top >= area_.height || top + part.height <= 0) continue;
-    add_rows({static_cast<std::uint32_t>(std::max<std::int64_t>(top, 0)),
-              static_cast<std::uint32_t>(std::min<std::int64_t>(top + part.height, area_.height))});
-  }
+  for (const xcb_rectangle_t& part : rectangles) add_part({part.x, part.y, part.width, part.height});
   return {};
+}
+
+void X11AreaCopy::add_part(const Rectangle& part) {
+  const std::int64_t left = std::int64_t{part.left} - area_.left;
+  const std::int64_t top = std::int64_t{part.top} - area_.top;
+  if (left >= area_.width || left + part.width <= 0 || top >= area_.height || top + part.height <= 0) return;
+  add_rows({static_cast<std::uint32_t>(std::max<std::int64_t>(top, 0)),
+            static_cast<std::uint32_t>(std::min<std::int64_t>(top + part.height, area_.height))});
 }
 
 void X11AreaCopy::add_rows(Rows rows) {
@@ -168,12 +197,17 @@ void X11AreaCopy::add_rows(Rows rows) {
 }
 
 Result<std::span<const std::uint8_t>> X11AreaCopy::refresh() {
-  read_events();
-  if (const auto taken = take_damage(); !taken) return tl::unexpected(taken.error());
-  for (const Rows& rows : changed_) {
-    // Servers refuse the area after the screen became smaller.
-    if (!fetch(rows)) return tl::unexpected(Failure::access_lost());
-  }
+  do {
+    read_events();
+    if (const auto taken = take_damage(); !taken) return tl::unexpected(taken.error());
+    for (const Rows& rows : changed_) {
+      // Servers refuse the area after the screen became smaller.
+      if (!fetch(rows)) return tl::unexpected(Failure::access_lost());
+    }
+    // The copies brought along the events before them: a window that pictures leave out may have come just in time to
+    // be in one.
+    read_events();
+  } while (left_out_.version() != known_version_);
   changed_.clear();
   return memory_;
 }
@@ -182,19 +216,21 @@ Result<void> X11AreaCopy::fetch(Rows rows) {
   const std::size_t row_size = std::size_t{4} * area_.width;
   const std::size_t offset = row_size * rows.first;
   const std::uint32_t height = rows.end - rows.first;
-  const auto x = static_cast<std::int16_t>(area_.left);
-  const auto y = static_cast<std::int16_t>(area_.top + static_cast<std::int32_t>(rows.first));
+  if (composition_) composition_->draw(rows.first, rows.end);
+  const xcb_drawable_t source = composition_ ? composition_->picture() : x_->root();
+  const auto x = static_cast<std::int16_t>(composition_ ? 0 : area_.left);
+  const auto y = static_cast<std::int16_t>((composition_ ? 0 : area_.top) + static_cast<std::int32_t>(rows.first));
   const auto width = static_cast<std::uint16_t>(area_.width);
   if (segment_ != XCB_NONE) {
     const auto reply =
         x_->reply(xcb_shm_get_image_reply,
-                  xcb_shm_get_image(*x_, x_->root(), x, y, width, static_cast<std::uint16_t>(height), ~0u,
+                  xcb_shm_get_image(*x_, source, x, y, width, static_cast<std::uint16_t>(height), ~0u,
                                     XCB_IMAGE_FORMAT_Z_PIXMAP, segment_, static_cast<std::uint32_t>(offset)));
     if (!reply) return tl::unexpected(reply.error());
     return {};
   }
-  const auto reply = x_->reply(xcb_get_image_reply, xcb_get_image(*x_, XCB_IMAGE_FORMAT_Z_PIXMAP, x_->root(), x, y,
-                                                                  width, static_cast<std::uint16_t>(height), ~0u));
+  const auto reply = x_->reply(xcb_get_image_reply, xcb_get_image(*x_, XCB_IMAGE_FORMAT_Z_PIXMAP, source, x, y, width,
+                                                                  static_cast<std::uint16_t>(height), ~0u));
   if (!reply) return tl::unexpected(reply.error());
   const std::size_t size = row_size * height;
   if (static_cast<std::size_t>(xcb_get_image_data_length(reply->get())) < size) {

@@ -9,7 +9,9 @@
 
 #include "base/clock.hpp"
 #include "platform/displays.hpp"
+#include "platform/linux/x11_composition.hpp"
 #include "platform/linux/x11_connection.hpp"
+#include "platform/linux/x11_left_out_windows.hpp"
 
 namespace zelto::platform {
 
@@ -42,12 +44,15 @@ private:
     std::uint32_t end;
   };
 
-  X11AreaCopy(std::shared_ptr<X11Connection> x, const Rectangle& area) : x_(std::move(x)), area_(area) {}
+  X11AreaCopy(std::shared_ptr<X11Connection> x, const Rectangle& area)
+      : x_(std::move(x)), area_(area), left_out_(*x_) {}
   Result<void> prepare();
   Result<void> prepare_memory();
   void read_events();
   Result<void> take_damage();
   void add_rows(Rows rows);
+  void add_part(const Rectangle& part);
+  Result<void> choose_source();
   Result<void> fetch(Rows rows);
 
   std::shared_ptr<X11Connection> x_;
@@ -58,7 +63,10 @@ private:
   xcb_damage_damage_t damage_ = XCB_NONE;
   xcb_xfixes_region_t damaged_parts_ = XCB_NONE;
   bool has_news_ = false;
-  std::vector<Rows> changed_;  // apart from each other and in order
+  X11LeftOutWindows left_out_;
+  std::uint64_t known_version_ = 0;              // of those windows
+  std::unique_ptr<X11Composition> composition_;  // while the screen shows what pictures leave out
+  std::vector<Rows> changed_;                    // apart from each other and in order
   Instant last_look_{};
 };
 

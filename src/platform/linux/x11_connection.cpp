@@ -1,8 +1,11 @@
 #include "platform/linux/x11_connection.hpp"
 
 #include <sys/socket.h>
+#include <xcb/composite.h>
 #include <xcb/damage.h>
 #include <xcb/randr.h>
+#include <xcb/render.h>
+#include <xcb/shape.h>
 #include <xcb/shm.h>
 #include <xcb/xfixes.h>
 #include <xcb/xinput.h>
@@ -90,8 +93,9 @@ X11Connection::~X11Connection() {
 
 void X11Connection::prepare_extensions() {
   // A request of an extension that the server lacks ends the connection, so each is looked up before.
-  xcb_extension_t* const extensions[] = {&xcb_damage_id, &xcb_input_id,  &xcb_randr_id, &xcb_shm_id,
-                                         &xcb_test_id,   &xcb_xfixes_id, &xcb_xkb_id};
+  xcb_extension_t* const extensions[] = {&xcb_composite_id, &xcb_damage_id, &xcb_input_id, &xcb_randr_id,
+                                         &xcb_render_id,    &xcb_shape_id,  &xcb_shm_id,   &xcb_test_id,
+                                         &xcb_xfixes_id,    &xcb_xkb_id};
   for (xcb_extension_t* extension : extensions) xcb_prefetch_extension_data(connection_, extension);
   const auto has = [&](xcb_extension_t& extension) {
     const xcb_query_extension_reply_t* data = xcb_get_extension_data(connection_, &extension);
@@ -101,6 +105,11 @@ void X11Connection::prepare_extensions() {
   if (has_xfixes) reply(xcb_xfixes_query_version_reply, xcb_xfixes_query_version(connection_, 5, 0));
   if (has(xcb_damage_id) && has_xfixes) {
     has_damage_ = reply(xcb_damage_query_version_reply, xcb_damage_query_version(connection_, 1, 1)).has_value();
+  }
+  if (has(xcb_composite_id) && has(xcb_render_id) && has(xcb_shape_id) && has_xfixes) {
+    has_composite_ =
+        reply(xcb_composite_query_version_reply, xcb_composite_query_version(connection_, 0, 4)).has_value() &&
+        reply(xcb_render_query_version_reply, xcb_render_query_version(connection_, 0, 11)).has_value();
   }
   if (has(xcb_shm_id) && is_local(*this)) {
     const auto version = reply(xcb_shm_query_version_reply, xcb_shm_query_version(connection_));

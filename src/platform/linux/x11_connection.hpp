@@ -41,6 +41,7 @@ public:
   bool has_input_devices() const { return has_input_devices_; }
   bool has_damage() const { return has_damage_; }
   bool has_shared_memory() const { return has_shared_memory_; }
+  bool has_composite() const { return has_composite_; }
 
   /// Waits for the reply of a request: `x.reply(xcb_get_geometry_reply, xcb_get_geometry(x, window))`.
   template <class Read, class Cookie>
@@ -77,6 +78,7 @@ private:
   bool has_input_devices_ = false;
   bool has_damage_ = false;
   bool has_shared_memory_ = false;
+  bool has_composite_ = false;  // with all that puts pictures together from windows
   mutable std::mutex mutex_;
   mutable std::map<xcb_atom_t, std::string> atom_names_;
 };

@@ -1,5 +1,14 @@
+#include <fcntl.h>
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
+#include <signal.h>
+#include <spawn.h>
+#include <sys/wait.h>
+#include <unistd.h>
+#include <xcb/shape.h>
+
+#include <array>
+#include <cstring>
 
 #include "platform/linux/x11_seat.hpp"
 #include "platform/scripted/persons_hands.hpp"
@@ -9,6 +18,7 @@
 namespace zelto::platform {
 namespace {
 
+using std::chrono::milliseconds;
 using testing::ElementsAre;
 using testing::IsEmpty;
 
@@ -57,6 +67,205 @@ TEST_F(X11ProtectionsTest, TheBlockLetsGoOfWhatThePersonHeld) {
   EXPECT_THAT(window.held_down(), ElementsAre(fmt::format("key {}", code_of_b)));
   EXPECT_THAT(window.wait_for_events(3), testing::UnorderedElementsAre("key release A", "key release Shift_L",
                                                                        testing::StartsWith("button release 1")));
+}
+
+constexpr std::uint32_t width = 800, height = 300;
+constexpr std::uint32_t red = 0xff0000, green = 0x00ff00, blue = 0x0000ff, wallpaper = 0x3050a0;
+
+using Picture = std::vector<std::uint32_t>;
+
+Picture pixels_of(std::span<const std::uint8_t> memory) {
+  Picture pixels(memory.size() / 4);
+  std::memcpy(pixels.data(), memory.data(), 4 * pixels.size());
+  for (std::uint32_t& pixel : pixels) pixel &= 0xffffff;
+  return pixels;
+}
+
+/// A desktop on two monitors, with a wallpaper and some windows.
+class X11CoverTest : public testing::Test {
+protected:
+  X11CoverTest() {
+    server.set_monitors({{"left", {0, 0, 400, height}}, {"right", {400, 0, 400, height}}});
+    xcb_change_window_attributes(*x, x->root(), XCB_CW_BACK_PIXEL, &wallpaper);
+    xcb_clear_area(*x, 0, x->root(), 0, 0, 0, 0);
+    show({50, 20, 300, 200}, red);
+    show({200, 100, 400, 150}, green);
+    // Of the third one only the corners are there.
+    const xcb_window_t shaped = show({250, 50, 200, 200}, blue);
+    const std::array<xcb_rectangle_t, 2> corners{{{0, 0, 50, 50}, {150, 150, 50, 50}}};
+    x->check(xcb_shape_rectangles_checked(*x, XCB_SHAPE_SO_SET, XCB_SHAPE_SK_BOUNDING, XCB_CLIP_ORDERING_UNSORTED,
+                                          shaped, 0, 0, corners.size(), corners.data()));
+  }
+
+  xcb_window_t show(const Rectangle& area, std::uint32_t color) const {
+    const xcb_window_t window = xcb_generate_id(*x);
+    const std::array<std::uint32_t, 2> values = {color, 1};
+    xcb_create_window(*x, XCB_COPY_FROM_PARENT, window, x->root(), static_cast<std::int16_t>(area.left),
+                      static_cast<std::int16_t>(area.top), static_cast<std::uint16_t>(area.width),
+                      static_cast<std::uint16_t>(area.height), 3, XCB_WINDOW_CLASS_INPUT_OUTPUT, XCB_COPY_FROM_PARENT,
+                      XCB_CW_BACK_PIXEL | XCB_CW_OVERRIDE_REDIRECT, values.data());
+    x->check(xcb_map_window_checked(*x, window));
+    return window;
+  }
+
+  /// What a person sees, and any other program.
+  Picture screen() const {
+    const auto image = x->reply(xcb_get_image_reply,
+                                xcb_get_image(*x, XCB_IMAGE_FORMAT_Z_PIXMAP, x->root(), 0, 0, width, height, ~0u));
+    return pixels_of({xcb_get_image_data(image->get()), std::size_t{4} * width * height});
+  }
+
+  /// What a viewer sees: all displays together, and the right one alone.
+  std::pair<Picture, Picture> pictures() const {
+    const auto region = seat->screen().open_region({0, 0, width, height}).value();
+    const auto stream = seat->screen().open_stream(seat->displays().outputs()->at(1)).value();
+    return {pixels_of(region->grab_region().value()), pixels_of(stream->next_picture(milliseconds(1))->memory)};
+  }
+
+  std::unique_ptr<Protection> cover() const { return seat->protections().cover_screens("A notice").value(); }
+
+  /// True for a screen with a notice in the middle of each display and nothing else.
+  static bool shows_only_notices(const Picture& picture) {
+    for (const std::size_t middle : {200, 600}) {
+      bool has_text = false;
+      for (std::size_t x = middle - 50; x < middle + 50; ++x) has_text |= picture[height / 2 * width + x] > 0x808080;
+      if (!has_text) return false;
+    }
+    return picture.front() == 0x141414 && std::ranges::all_of(picture, [](std::uint32_t pixel) {
+             return (pixel & 0xff) >= 20 && pixel == (pixel & 0xff) * 0x010101;
+           });
+  }
+
+  template <class Condition>
+  static bool comes_true(Condition condition) {
+    const Instant end = SteadyClock::now() + std::chrono::seconds(10);
+    while (!condition()) {
+      if (SteadyClock::now() > end) return false;
+      std::this_thread::sleep_for(milliseconds(1));
+    }
+    return true;
+  }
+
+  VirtualServer server{{width, height}};
+  const std::shared_ptr<X11Connection> x = X11Connection::open(server.display()).value();
+  const std::shared_ptr<Seat> seat = x11_seat(server.display());
+};
+
+/// A program beside the test, ended with it.
+class Program {
+public:
+  explicit Program(std::vector<std::string> arguments) {
+    std::vector<char*> pointers;
+    for (std::string& argument : arguments) pointers.push_back(argument.data());
+    pointers.push_back(nullptr);
+    posix_spawn_file_actions_t silence;
+    posix_spawn_file_actions_init(&silence);
+    posix_spawn_file_actions_addopen(&silence, STDERR_FILENO, "/dev/null", O_WRONLY, 0);
+    EXPECT_EQ(posix_spawnp(&process_, pointers[0], &silence, nullptr, pointers.data(), environ), 0);
+    posix_spawn_file_actions_destroy(&silence);
+  }
+  ~Program() {
+    kill(process_, SIGTERM);
+    waitpid(process_, nullptr, 0);
+  }
+  Program(const Program&) = delete;
+  Program& operator=(const Program&) = delete;
+
+private:
+  pid_t process_ = 0;
+};
+
+/// Alone, and beside a program that puts the screen together from its windows.
+class X11CoverAnywhereTest : public X11CoverTest, public testing::WithParamInterface<bool> {
+protected:
+  void SetUp() override {
+    if (!GetParam()) return;
+    manager.emplace(std::vector<std::string>{"env", "DISPLAY=" + server.display(), "picom", "--backend", "xrender",
+                                             "--config", "/dev/null"});
+    // It paints a root without a picture in grey.
+    ASSERT_TRUE(comes_true([&] { return screen().back() == 0x808080; }));
+  }
+
+  std::optional<Program> manager;
+};
+INSTANTIATE_TEST_SUITE_P(Anywhere, X11CoverAnywhereTest, testing::Bool());
+
+TEST_P(X11CoverAnywhereTest, HidesTheScreenFromPeopleButNotFromPictures) {
+  const Picture before = screen();
+  const auto pictures_before = pictures();
+  EXPECT_EQ(pictures_before.first, before);
+  auto protection = cover();
+  EXPECT_TRUE(comes_true([&] { return shows_only_notices(screen()); }));
+  EXPECT_EQ(pictures(), pictures_before);
+  protection = nullptr;
+  EXPECT_TRUE(comes_true([&] { return screen() == before; }));
+  EXPECT_EQ(pictures(), pictures_before);
+}
+
+TEST_F(X11CoverTest, ShowsAViewerWhatHappensBeneath) {
+  const auto protection = cover();
+  const auto region = seat->screen().open_region({0, 0, width, height}).value();
+  region->grab_region().value();
+  const auto pixel_after_change = [&](std::size_t left, std::size_t top) {
+    const Instant start = SteadyClock::now();
+    EXPECT_TRUE(region->wait_for_change(std::chrono::seconds(5)).value());
+    const Picture picture = pixels_of(region->grab_region().value());
+    EXPECT_LT(SteadyClock::now() - start, milliseconds(100));
+    return picture[top * width + left];
+  };
+  const xcb_window_t window = show({600, 10, 100, 100}, red);
+  EXPECT_EQ(pixel_after_change(650, 50), red);
+  EXPECT_TRUE(shows_only_notices(screen())) << "although the window came to the front";
+  xcb_change_window_attributes(*x, window, XCB_CW_BACK_PIXEL, &green);
+  x->check(xcb_clear_area_checked(*x, 0, window, 10, 10, 1, 1));
+  EXPECT_EQ(pixel_after_change(613, 23), green);
+  const std::array<std::uint32_t, 2> size = {120, 100};
+  x->check(xcb_configure_window_checked(*x, window, XCB_CONFIG_WINDOW_WIDTH | XCB_CONFIG_WINDOW_HEIGHT, size.data()));
+  EXPECT_EQ(pixel_after_change(715, 50), green);
+  x->check(xcb_destroy_window_checked(*x, window));
+  EXPECT_EQ(pixel_after_change(650, 50), wallpaper);
+  EXPECT_FALSE(region->wait_for_change(milliseconds(200)).value()) << "nothing changes any more";
+}
+
+TEST_P(X11CoverAnywhereTest, IsInNoPictureHoweverOftenItComesAndGoes) {
+  const Picture before = screen();
+  const auto region = seat->screen().open_region({0, 0, width, height}).value();
+  std::atomic<bool> is_over = false;
+  std::thread switches([&] {
+    for (int i = 0; i < 100; ++i) cover();
+    is_over = true;
+  });
+  int pictures = 0, wrong = 0;
+  for (; !is_over; ++pictures) wrong += pixels_of(region->grab_region().value()) != before;
+  switches.join();
+  EXPECT_EQ(wrong, 0) << "of " << pictures;
+  EXPECT_GT(pictures, 50);
+}
+
+TEST_F(X11CoverTest, GoesWithItsProcess) {
+  const Picture before = screen();
+  std::array<int, 2> ends;
+  ASSERT_EQ(pipe(ends.data()), 0);
+  const pid_t process = fork();
+  if (process == 0) {
+    const auto seat_of_child = x11_seat(server.display());
+    const auto covered = seat_of_child->protections().cover_screens("A notice");
+    const auto blocked = seat_of_child->protections().block_input();
+    const char is_on = covered && blocked ? 'y' : 'n';
+    if (write(ends[1], &is_on, 1) == 1) pause();
+    _exit(0);
+  }
+  char is_on = 'n';
+  EXPECT_EQ(read(ends[0], &is_on, 1), 1);
+  EXPECT_EQ(is_on, 'y');
+  EXPECT_TRUE(comes_true([&] { return shows_only_notices(screen()); }));
+  kill(process, SIGKILL);
+  waitpid(process, nullptr, 0);
+  EXPECT_TRUE(comes_true([&] { return screen() == before; }));
+  WatcherWindow window(server.display());
+  PersonsHands(server.display()).key(code_of_a, true);
+  EXPECT_THAT(window.wait_for_events(1), ElementsAre("key a"));
+  for (const int end : ends) close(end);
 }
 
 }  // namespace

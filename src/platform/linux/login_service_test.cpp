@@ -1,0 +1,191 @@
+#include "platform/linux/login_service.hpp"
+
+#include <fcntl.h>
+#include <fmt/format.h>
+#include <gmock/gmock.h>
+#include <gtest/gtest.h>
+#include <signal.h>
+#include <spawn.h>
+#include <sys/wait.h>
+#include <systemd/sd-bus.h>
+#include <unistd.h>
+
+#include <array>
+#include <atomic>
+#include <filesystem>
+#include <fstream>
+#include <mutex>
+#include <thread>
+
+#include "support/own_run.hpp"
+
+namespace zelto::platform {
+namespace {
+
+using namespace std::chrono_literals;
+using testing::ElementsAre;
+using testing::IsEmpty;
+using testing::StartsWith;
+
+/// A message bus of the test's own, which stands for the one of the computer and the one of the desktop.
+class OwnBus {
+public:
+  OwnBus() {
+    std::array<int, 2> ends;
+    EXPECT_EQ(pipe2(ends.data(), O_CLOEXEC), 0);
+    posix_spawn_file_actions_t actions;
+    posix_spawn_file_actions_init(&actions);
+    posix_spawn_file_actions_adddup2(&actions, ends[1], STDOUT_FILENO);
+    posix_spawn_file_actions_addopen(&actions, STDERR_FILENO, "/dev/null", O_WRONLY, 0);
+    const char* arguments[] = {"dbus-daemon", "--session", "--nofork", "--print-address=1", nullptr};
+    EXPECT_EQ(posix_spawnp(&process_, arguments[0], &actions, nullptr, const_cast<char**>(arguments), environ), 0);
+    posix_spawn_file_actions_destroy(&actions);
+    close(ends[1]);
+    std::array<char, 512> text;
+    const ssize_t size = read(ends[0], text.data(), text.size());
+    close(ends[0]);
+    const std::string address(text.data(), size > 0 ? static_cast<std::size_t>(size) - 1 : 0);
+    for (const char* bus : {"DBUS_SYSTEM_BUS_ADDRESS", "DBUS_SESSION_BUS_ADDRESS"}) setenv(bus, address.c_str(), 1);
+  }
+  ~OwnBus() {
+    for (const char* bus : {"DBUS_SYSTEM_BUS_ADDRESS", "DBUS_SESSION_BUS_ADDRESS"}) unsetenv(bus);
+    kill(process_, SIGTERM);
+    waitpid(process_, nullptr, 0);
+  }
+  OwnBus(const OwnBus&) = delete;
+  OwnBus& operator=(const OwnBus&) = delete;
+
+private:
+  pid_t process_ = 0;
+};
+
+/// A program that has taken a name on the bus. It notes what it is asked, and answers as the test wants.
+class StandIn {
+public:
+  enum class Mood { works, refuses, says_nothing };
+
+  StandIn(const char* name, Mood mood, bool locks = true) : mood_(mood), locks_(locks) {
+    EXPECT_GE(sd_bus_open_system(&bus_), 0);
+    EXPECT_GE(sd_bus_request_name(bus_, name, 0), 0);
+    sd_bus_add_filter(bus_, nullptr, &StandIn::on_message, this);
+    thread_ = std::jthread([this](const std::stop_token& stop) {
+      while (!stop.stop_requested()) {
+        if (sd_bus_process(bus_, nullptr) == 0) sd_bus_wait(bus_, 10'000);
+      }
+    });
+  }
+  ~StandIn() {
+    thread_.request_stop();
+    thread_.join();
+    sd_bus_flush_close_unref(bus_);
+  }
+  StandIn(const StandIn&) = delete;
+  StandIn& operator=(const StandIn&) = delete;
+
+  std::vector<std::string> take_log() {
+    const std::lock_guard lock(mutex_);
+    return std::exchange(log_, {});
+  }
+
+private:
+  static int on_message(sd_bus_message* message, void* self, sd_bus_error*) {
+    return sd_bus_message_is_method_call(message, nullptr, nullptr) > 0 ? static_cast<StandIn*>(self)->answer(message)
+                                                                        : 0;
+  }
+
+  int answer(sd_bus_message* message) {
+    const std::string member = sd_bus_message_get_member(message);
+    if (member == "Get" || member == "GetActive") {
+      if (member == "Get") return sd_bus_reply_method_return(message, "v", "b", is_locked_.load());
+      return sd_bus_reply_method_return(message, "b", is_locked_.load());
+    }
+    note(member, message);
+    if (mood_ == Mood::says_nothing) return 1;
+    if (mood_ == Mood::refuses) return sd_bus_reply_method_errorf(message, SD_BUS_ERROR_ACCESS_DENIED, "No");
+    if (member == "LockSession" || member == "Lock") is_locked_ = locks_;
+    if (member == "GetSession") return sd_bus_reply_method_return(message, "o", "/org/freedesktop/login1/session/_37");
+    return sd_bus_reply_method_return(message, "");
+  }
+
+  void note(std::string line, sd_bus_message* message) {
+    char type = 0;
+    const char* contents = nullptr;
+    while (sd_bus_message_peek_type(message, &type, &contents) > 0) {
+      if (type == SD_BUS_TYPE_STRING) {
+        const char* text = nullptr;
+        sd_bus_message_read_basic(message, type, &text);
+        line += fmt::format(" {}", text);
+      } else {
+        std::uint64_t number = 0;
+        sd_bus_message_read_basic(message, type, &number);
+        const auto now = std::chrono::system_clock::now().time_since_epoch();
+        if (type == SD_BUS_TYPE_UINT64) line += fmt::format(" in {} s", (number - now / 1us + 500'000) / 1'000'000);
+      }
+    }
+    const std::lock_guard lock(mutex_);
+    log_.push_back(std::move(line));
+  }
+
+  const Mood mood_;
+  const bool locks_;
+  sd_bus* bus_ = nullptr;
+  std::atomic<int> is_locked_ = 0;
+  std::mutex mutex_;
+  std::vector<std::string> log_;
+  std::jthread thread_;
+};
+
+constexpr const char* login = "org.freedesktop.login1";
+
+void run_with_own_bus(const std::function<void()>& test) {
+  const bool has_own_run = test::with_own_run([&] {
+    std::filesystem::create_directories("/run/systemd/sessions");
+    std::ofstream("/run/systemd/sessions/7") << "UID=1000\nACTIVE=1\nSTATE=active\nTYPE=x11\nCLASS=user\nDISPLAY=:7\n";
+    const OwnBus bus;
+    test();
+  });
+  if (!has_own_run) GTEST_SKIP() << "needs the right to mount";
+}
+
+TEST(LoginService, RestartsTheComputerAndSaysWhy) {
+  run_with_own_bus([] {
+    LoginService computer(":7");
+    const Instant start = SteadyClock::now();
+    EXPECT_FALSE(computer.restart(5s, "why")) << "there is none";
+    for (const auto mood : {StandIn::Mood::works, StandIn::Mood::refuses, StandIn::Mood::says_nothing}) {
+      SCOPED_TRACE(static_cast<int>(mood));
+      StandIn service(login, mood);
+      EXPECT_EQ(computer.restart(5s, "why").has_value(), mood == StandIn::Mood::works);
+      EXPECT_THAT(service.take_log(), ElementsAre("SetWallMessage why", "ScheduleShutdown reboot in 5 s"));
+    }
+    EXPECT_LT(SteadyClock::now() - start, 8s);
+  });
+}
+
+TEST(LoginService, LocksTheSessionOfItsDisplay) {
+  run_with_own_bus([] {
+    StandIn service(login, StandIn::Mood::works);
+    EXPECT_FALSE(LoginService(":8").lock()) << "nobody's session, and no screen saver";
+    EXPECT_THAT(service.take_log(), IsEmpty());
+    EXPECT_TRUE(LoginService(":7").lock());
+    EXPECT_THAT(service.take_log(), ElementsAre("LockSession 7", "GetSession 7"));
+  });
+}
+
+TEST(LoginService, AsksTheScreenSaverWhenNobodyLocks) {
+  run_with_own_bus([] {
+    const StandIn service(login, StandIn::Mood::works, false);
+    const Instant start = SteadyClock::now();
+    EXPECT_FALSE(LoginService(":7").lock());
+    {
+      const StandIn idle("org.freedesktop.ScreenSaver", StandIn::Mood::works, false);
+      StandIn screen_saver("org.mate.ScreenSaver", StandIn::Mood::works);
+      EXPECT_TRUE(LoginService(":7").lock());
+      EXPECT_THAT(screen_saver.take_log(), ElementsAre("Lock"));
+    }
+    EXPECT_LT(SteadyClock::now() - start, 10s);
+  });
+}
+
+}  // namespace
+}  // namespace zelto::platform

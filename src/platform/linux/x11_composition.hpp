@@ -1,0 +1,72 @@
+#pragma once
+
+#include <xcb/render.h>
+
+#include <cstdint>
+#include <map>
+#include <memory>
+#include <vector>
+
+#include "platform/displays.hpp"
+#include "platform/linux/x11_left_out_windows.hpp"
+
+namespace zelto::platform {
+
+/// Puts a rectangle of the screen together from its windows, without those that pictures leave out.
+class X11Composition {
+public:
+  static Result<std::unique_ptr<X11Composition>> open(const X11LeftOutWindows& left_out, const Rectangle& area);
+  ~X11Composition();
+  X11Composition(const X11Composition&) = delete;
+  X11Composition& operator=(const X11Composition&) = delete;
+
+  /// Takes events of the root's children and of damage.
+  void on_event(const xcb_generic_event_t& event);
+  bool has_news() const { return has_new_layout_ || has_damage_; }
+
+  /// The parts of the screen that changed since the last time.
+  Result<std::vector<Rectangle>> take_changes();
+
+  /// Draws rows of the rectangle anew, from `top` up to, but without, `end`.
+  void draw(std::uint32_t top, std::uint32_t end);
+
+  /// Where the rectangle is drawn.
+  xcb_pixmap_t picture() const { return canvas_; }
+
+private:
+  struct Layer {
+    Rectangle area;  // on the screen, with its border
+    std::int32_t border = 0;
+    std::uint8_t operation = XCB_RENDER_PICT_OP_SRC;
+    bool is_shaped = false;
+    bool is_current = false;  // false when the server may have given the window a new pixmap
+    xcb_render_picture_t contents = XCB_NONE;
+    std::uint32_t damage = XCB_NONE;
+    std::vector<Rectangle> damaged;  // on the screen
+  };
+  using Layers = std::map<xcb_window_t, Layer>;
+
+  X11Composition(const X11LeftOutWindows& left_out, const Rectangle& area)
+      : x_(left_out.connection()), left_out_(left_out), area_(area) {}
+  Result<void> prepare();
+  Result<void> show_background();
+  Result<std::vector<Rectangle>> read_windows();
+  void give_up(Layer& layer) const;
+  void draw(xcb_window_t window, const Layer& layer, const Rectangle& part) const;
+
+  const X11Connection& x_;
+  const X11LeftOutWindows& left_out_;
+  const Rectangle area_;
+  std::uint8_t damage_event_ = 0;
+  std::uint8_t shape_event_ = 0;
+  std::map<xcb_visualid_t, xcb_render_pictformat_t> formats_;
+  xcb_pixmap_t canvas_ = XCB_NONE;
+  xcb_render_picture_t canvas_picture_ = XCB_NONE;
+  xcb_window_t background_ = XCB_NONE;
+  bool has_new_layout_ = true;
+  bool has_damage_ = false;
+  Layers layers_;
+  std::vector<xcb_window_t> stack_;  // from the bottom
+};
+
+}  // namespace zelto::platform

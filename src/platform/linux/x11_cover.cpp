@@ -1,0 +1,164 @@
+#include "platform/linux/x11_cover.hpp"
+
+#include <cairo/cairo-xcb.h>
+#include <xcb/shape.h>
+
+#include <algorithm>
+#include <array>
+#include <chrono>
+#include <string_view>
+#include <thread>
+#include <utility>
+
+#include "platform/linux/x11_displays.hpp"
+#include "platform/linux/x11_event_thread.hpp"
+#include "platform/linux/x11_left_out_windows.hpp"
+
+namespace zelto::platform {
+namespace {
+
+struct Release {
+  void operator()(cairo_t* context) const { cairo_destroy(context); }
+  void operator()(cairo_surface_t* surface) const { cairo_surface_destroy(surface); }
+};
+
+xcb_visualtype_t* visual_of_root(const X11Connection& x) {
+  for (auto depth = xcb_screen_allowed_depths_iterator(&x.screen()); depth.rem > 0; xcb_depth_next(&depth)) {
+    for (auto visual = xcb_depth_visuals_iterator(depth.data); visual.rem > 0; xcb_visualtype_next(&visual)) {
+      if (visual.data->visual_id == x.screen().root_visual) return visual.data;
+    }
+  }
+  return nullptr;
+}
+
+void set_grey(cairo_t* context, int brightness) {
+  const double part = brightness / 255.0;
+  cairo_set_source_rgb(context, part, part, part);
+}
+
+/// In the middle of one display, smaller where it would not fit. Displays may show the same part of the screen.
+void write_notice(cairo_t* context, const DisplayOutput& display, const std::string& text) {
+  constexpr double height = 34;
+  const double width_of_display = display.right - display.left;
+  set_grey(context, 20);
+  cairo_rectangle(context, display.left, display.top, width_of_display, display.bottom - display.top);
+  cairo_fill(context);
+  set_grey(context, 240);
+  cairo_select_font_face(context, "sans-serif", CAIRO_FONT_SLANT_NORMAL, CAIRO_FONT_WEIGHT_BOLD);
+  cairo_set_font_size(context, 1000);
+  cairo_font_extents_t font;
+  cairo_font_extents(context, &font);
+  cairo_text_extents_t extents;
+  cairo_text_extents(context, text.c_str(), &extents);
+  if (extents.width <= 0 || font.height <= 0) return;
+  const double scale = std::min(height / font.height, 0.9 * width_of_display / extents.width);
+  cairo_set_font_size(context, 1000 * scale);
+  cairo_move_to(context, (display.left + display.right - extents.width * scale) / 2,
+                (display.top + display.bottom + (font.ascent - font.descent) * scale) / 2);
+  cairo_show_text(context, text.c_str());
+}
+
+class Cover : public Protection {
+public:
+  static Result<std::unique_ptr<Protection>> begin(std::shared_ptr<X11Connection> x, std::string text) {
+    std::unique_ptr<Cover> cover(new Cover(std::move(x), std::move(text)));
+    if (const auto shown = cover->show(); !shown) return tl::unexpected(shown.error());
+    cover->thread_ = std::make_unique<X11EventThread>(cover->x_, "zelto-cover", cover->handlers());
+    return cover;
+  }
+
+  bool is_on() const override { return thread_->runs(); }
+
+private:
+  Cover(std::shared_ptr<X11Connection> x, std::string text)
+      : x_(std::move(x)), text_(std::move(text)), window_(xcb_generate_id(*x_)) {}
+
+  Result<void> show() {
+    if (const auto kept = keep_windows_whole(*x_); !kept) return kept;
+    const std::uint32_t events = XCB_EVENT_MASK_SUBSTRUCTURE_NOTIFY | XCB_EVENT_MASK_STRUCTURE_NOTIFY;
+    xcb_change_window_attributes(*x_, x_->root(), XCB_CW_EVENT_MASK, &events);
+    const std::array<std::uint32_t, 2> values = {x_->screen().black_pixel, 1};
+    const auto made = x_->check(xcb_create_window_checked(*x_, XCB_COPY_FROM_PARENT, window_, x_->root(), 0, 0, 1, 1, 0,
+                                                          XCB_WINDOW_CLASS_INPUT_OUTPUT, XCB_COPY_FROM_PARENT,
+                                                          XCB_CW_BACK_PIXEL | XCB_CW_OVERRIDE_REDIRECT, values.data()));
+    if (!made) return made;
+    constexpr std::string_view title = "Zelto Remote privacy screen";
+    xcb_change_property(*x_, XCB_PROP_MODE_REPLACE, window_, XCB_ATOM_WM_NAME, XCB_ATOM_STRING, 8, title.size(),
+                        title.data());
+    leave_out_of_pictures(*x_, window_);
+    xcb_shape_rectangles(*x_, XCB_SHAPE_SO_SET, XCB_SHAPE_SK_INPUT, XCB_CLIP_ORDERING_UNSORTED, window_, 0, 0, 0,
+                         nullptr);
+    if (const auto fitted = fit_screen(); !fitted) return fitted;
+    return x_->check(xcb_map_window_checked(*x_, window_));
+  }
+
+  /// Makes the window as large as the screen is now, with the notice on each display. The server paints it by itself.
+  Result<void> fit_screen() {
+    const auto root = x_->reply(xcb_get_geometry_reply, xcb_get_geometry(*x_, x_->root()));
+    if (!root) return tl::unexpected(root.error());
+    const std::uint16_t width = (*root)->width, height = (*root)->height;
+    const xcb_pixmap_t picture = xcb_generate_id(*x_);
+    xcb_create_pixmap(*x_, x_->screen().root_depth, picture, x_->root(), width, height);
+    paint(picture, width, height);
+    const std::array<std::uint32_t, 2> size = {width, height};
+    xcb_configure_window(*x_, window_, XCB_CONFIG_WINDOW_WIDTH | XCB_CONFIG_WINDOW_HEIGHT, size.data());
+    xcb_change_window_attributes(*x_, window_, XCB_CW_BACK_PIXMAP, &picture);
+    xcb_free_pixmap(*x_, picture);
+    return x_->check(xcb_clear_area_checked(*x_, 0, window_, 0, 0, 0, 0));
+  }
+
+  void paint(xcb_pixmap_t picture, int width, int height) const {
+    const std::unique_ptr<cairo_surface_t, Release> surface(
+        cairo_xcb_surface_create(*x_, picture, visual_of_root(*x_), width, height));
+    {
+      const std::unique_ptr<cairo_t, Release> context(cairo_create(surface.get()));
+      set_grey(context.get(), 20);
+      cairo_paint(context.get());
+      auto displays = monitors_of(*x_).value_or(std::vector<DisplayOutput>());
+      if (displays.empty()) displays.push_back({.right = width, .bottom = height});
+      for (const DisplayOutput& display : displays) write_notice(context.get(), display, text_);
+    }
+    cairo_surface_finish(surface.get());
+    // The library keeps a note of the connection, which is about to go.
+    cairo_device_finish(cairo_surface_get_device(surface.get()));
+  }
+
+  X11EventThread::Handlers handlers() {
+    return {.on_event = [this](const auto& event) { look_at(event); },
+            .on_pause = [this] { stay_on_top(); },
+            .on_stop = [this] { x_->check(xcb_destroy_window_checked(*x_, window_)); }};
+  }
+
+  void look_at(const xcb_generic_event_t& event) {
+    const std::uint8_t type = event.response_type & 0x7f;
+    if (type != XCB_CONFIGURE_NOTIFY) return;
+    const auto& change = reinterpret_cast<const xcb_configure_notify_event_t&>(event);
+    if (change.event == x_->root() && change.window == x_->root()) has_new_size_ = true;
+  }
+
+  /// Menus and windows that come to the front would be seen. Another program that always wants to be in front must not
+  /// make both of them busy, so there is a pause in between.
+  void stay_on_top() {
+    if (std::exchange(has_new_size_, false)) (void)fit_screen();
+    const std::uint32_t above = XCB_STACK_MODE_ABOVE;
+    xcb_configure_window(*x_, window_, XCB_CONFIG_WINDOW_STACK_MODE, &above);
+    x_->check(xcb_no_operation_checked(*x_));
+    std::this_thread::sleep_for(std::chrono::milliseconds(5));
+  }
+
+  const std::shared_ptr<X11Connection> x_;
+  const std::string text_;
+  const xcb_window_t window_;
+  bool has_new_size_ = false;
+  std::unique_ptr<X11EventThread> thread_;
+};
+
+}  // namespace
+
+Result<std::unique_ptr<Protection>> cover_x11_screen(const std::string& display, std::string text) {
+  auto x = X11Connection::open(display);
+  if (!x) return tl::unexpected(x.error());
+  return Cover::begin(std::move(*x), std::move(text));
+}
+
+}  // namespace zelto::platform

@@ -1,0 +1,97 @@
+#include "platform/linux/x11_left_out_windows.hpp"
+
+#include <fmt/format.h>
+#include <xcb/composite.h>
+
+#include <chrono>
+#include <span>
+
+namespace zelto::platform {
+namespace {
+
+constexpr const char* mark = "_ZELTO_LEFT_OUT_OF_PICTURES";
+
+/// How long a compositing manager may take to paint the screen anew when a window is gone.
+constexpr Duration time_to_repaint = std::chrono::seconds(1);
+
+}  // namespace
+
+Result<void> keep_windows_whole(const X11Connection& x) {
+  if (!x.has_composite()) return tl::unexpected(Failure::not_found());
+  return x.check(xcb_composite_redirect_subwindows_checked(x, x.root(), XCB_COMPOSITE_REDIRECT_AUTOMATIC));
+}
+
+void leave_out_of_pictures(const X11Connection& x, xcb_window_t window) {
+  const std::uint32_t yes = 1;
+  xcb_change_property(x, XCB_PROP_MODE_REPLACE, window, x.atom(mark), XCB_ATOM_CARDINAL, 32, 1, &yes);
+}
+
+bool has_compositing_manager(const X11Connection& x) {
+  int number = 0;
+  auto screens = xcb_setup_roots_iterator(xcb_get_setup(x));
+  for (; screens.rem > 0 && screens.data->root != x.root(); xcb_screen_next(&screens)) ++number;
+  const xcb_atom_t selection = x.atom(fmt::format("_NET_WM_CM_S{}", number));
+  const auto owner = x.reply(xcb_get_selection_owner_reply, xcb_get_selection_owner(x, selection));
+  return owner && (*owner)->owner != XCB_NONE;
+}
+
+X11LeftOutWindows::X11LeftOutWindows(const X11Connection& x) : x_(x), mark_(x.atom(mark)) {}
+
+Result<void> X11LeftOutWindows::prepare() {
+  const std::uint32_t events = XCB_EVENT_MASK_SUBSTRUCTURE_NOTIFY;
+  xcb_change_window_attributes(x_, x_.root(), XCB_CW_EVENT_MASK, &events);
+  const auto tree = x_.reply(xcb_query_tree_reply, xcb_query_tree(x_, x_.root()));
+  if (!tree) return tl::unexpected(tree.error());
+  const std::span windows(xcb_query_tree_children(tree->get()),
+                          static_cast<std::size_t>(xcb_query_tree_children_length(tree->get())));
+  for (const xcb_window_t window : windows) {
+    if (!is_left_out(window).value_or(false)) continue;
+    const auto attributes = x_.reply(xcb_get_window_attributes_reply, xcb_get_window_attributes(x_, window));
+    if (attributes && (*attributes)->map_state == XCB_MAP_STATE_VIEWABLE) shown_.insert(window);
+  }
+  return {};
+}
+
+std::optional<bool> X11LeftOutWindows::is_left_out(xcb_window_t window) const {
+  const auto property =
+      x_.reply(xcb_get_property_reply, xcb_get_property(x_, 0, window, mark_, XCB_ATOM_CARDINAL, 0, 1));
+  return property ? std::optional((*property)->value_len > 0) : std::nullopt;
+}
+
+void X11LeftOutWindows::on_event(const xcb_generic_event_t& event) {
+  switch (event.response_type & 0x7f) {
+    case XCB_MAP_NOTIFY:
+      return on_map(reinterpret_cast<const xcb_map_notify_event_t&>(event));
+    case XCB_UNMAP_NOTIFY:
+      return forget(reinterpret_cast<const xcb_unmap_notify_event_t&>(event).window);
+    case XCB_DESTROY_NOTIFY:
+      return forget(reinterpret_cast<const xcb_destroy_notify_event_t&>(event).window);
+    default:
+      break;
+  }
+}
+
+void X11LeftOutWindows::on_map(const xcb_map_notify_event_t& event) {
+  const auto left_out = is_left_out(event.window);
+  if (left_out == true) {
+    shown_.insert(event.window);
+    ++version_;
+  } else if (!left_out && event.override_redirect != 0) {
+    // It came and went, and nobody knows any more what it was.
+    expect_traces();
+  }
+}
+
+void X11LeftOutWindows::forget(xcb_window_t window) {
+  if (shown_.erase(window) == 0) return;
+  ++version_;
+  if (shown_.empty()) expect_traces();
+}
+
+void X11LeftOutWindows::expect_traces() {
+  if (!has_compositing_manager(x_)) return;
+  end_of_traces_ = SteadyClock::now() + time_to_repaint;
+  ++version_;
+}
+
+}  // namespace zelto::platform

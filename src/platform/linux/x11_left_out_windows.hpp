@@ -1,0 +1,55 @@
+#pragma once
+
+#include <optional>
+#include <set>
+
+#include "base/clock.hpp"
+#include "platform/linux/x11_connection.hpp"
+
+namespace zelto::platform {
+
+// Windows that people in front of the screen see, and that its pictures leave out, whichever process shows them and
+// whichever takes the picture.
+
+/// Lets the server keep the contents of windows that are covered. Has to be done before a window is shown that pictures
+/// leave out, or there would be nothing to show in its place.
+Result<void> keep_windows_whole(const X11Connection& x);
+
+/// To be called before the window is shown. It has to be a child of the root.
+void leave_out_of_pictures(const X11Connection& x, xcb_window_t window);
+
+/// Whether a program puts the screen together from its windows, with their shadows and transparency.
+bool has_compositing_manager(const X11Connection& x);
+
+/// Knows whether such a window is on the screen, from the events of the root's children.
+class X11LeftOutWindows {
+public:
+  explicit X11LeftOutWindows(const X11Connection& x);
+
+  /// Looks at the windows that are there, and asks for events.
+  Result<void> prepare();
+  void on_event(const xcb_generic_event_t& event);
+
+  /// True while the screen shows what no picture may.
+  bool are_shown(Instant now) const { return !shown_.empty() || now < end_of_traces_; }
+  bool include(xcb_window_t window) const { return shown_.contains(window); }
+
+  /// Grows whenever one comes or goes.
+  std::uint64_t version() const { return version_; }
+  const X11Connection& connection() const { return x_; }
+
+private:
+  /// Nothing when the window is gone.
+  std::optional<bool> is_left_out(xcb_window_t window) const;
+  void on_map(const xcb_map_notify_event_t& event);
+  void forget(xcb_window_t window);
+  void expect_traces();
+
+  const X11Connection& x_;
+  const xcb_atom_t mark_;
+  std::set<xcb_window_t> shown_;
+  std::uint64_t version_ = 0;
+  Instant end_of_traces_{};
+};
+
+}  // namespace zelto::platform
