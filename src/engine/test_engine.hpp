@@ -43,9 +43,19 @@ protected:
       entry.session = Uuid::random();
       entry.phase = Phase::active;
       entry.link.media_stop.emplace();
+      entry.link.session = new_session(*entry.session);
       entry.video->begin_video_delivery(*entry.session);
     });
     return id;
+  }
+
+  /// What lasts of a session for as long as anybody holds it, with time left.
+  static std::shared_ptr<session::Session> new_session(const Uuid& id, bool is_host = false) {
+    const session::SessionPermit permit;
+    permit.set(unix_seconds() + 900, BootClock::now() + std::chrono::seconds(900));
+    auto made = std::make_shared<session::Session>(session::SessionFacts{.peer_id = id, .is_host = is_host}, permit);
+    made->set_peer_expiry(unix_seconds() + 900);
+    return made;
   }
 
   json::Value status() const {
@@ -69,7 +79,8 @@ private:
   static std::span<const commands::CommandFamily> families() {
     static constexpr commands::Command test_commands[] = {commands::command<run_change>("change"),
                                                           commands::command<run_register_change>("register_change")};
-    static const commands::CommandFamily families[] = {commands::session_commands, test_commands};
+    static const commands::CommandFamily families[] = {commands::chat_commands, commands::session_commands,
+                                                       test_commands};
     return families;
   }
 };

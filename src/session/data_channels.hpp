@@ -3,11 +3,26 @@
 #include <map>
 #include <memory>
 #include <string>
+#include <string_view>
 
 #include "async/queue.hpp"
+#include "base/error.hpp"
 #include "rtc/peer_connection.hpp"
 
 namespace zelto::session {
+
+/// Whether a channel that the peer opened is as both sides expect those of a session: in order, without loss, and
+/// announced.
+inline bool is_session_channel(const rtc::ChannelSettings& settings, std::string_view label) {
+  return settings.label == label && settings.ordered && !settings.max_packet_lifetime && !settings.max_retransmits &&
+         settings.protocol.empty() && !settings.negotiated;
+}
+
+/// Ends with an `EngineError` with this sentence when the channel will never open.
+inline async::Awaitable<> until_open(rtc::DataChannel& channel, std::string_view sentence) {
+  const auto event = co_await channel.next_event();
+  require(event && std::holds_alternative<rtc::ChannelOpened>(*event), sentence);
+}
 
 /// The data channels of a connection beside the one for control records. One side opens a channel, the other waits for
 /// it under the same label. Belongs to the connection's thread.

@@ -20,8 +20,7 @@ async::Awaitable<SecretBytes> SealedChannel::receive() {
     if (std::holds_alternative<rtc::ChannelClosed>(*event)) break;
     const auto* const message = std::get_if<rtc::ChannelMessage>(&*event);
     if (message == nullptr) continue;
-    constexpr std::size_t largest = wire::max_record_plaintext + wire::record_overhead;
-    require(!message->is_text && message->bytes.size() <= largest, sentences_.invalid);
+    require(!message->is_text && message->bytes.size() <= longest_, sentences_.invalid);
     SecretBytes record;
     records_.open(message->bytes, record);
     co_return record;

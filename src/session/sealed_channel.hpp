@@ -20,8 +20,12 @@ public:
     const char* closed;
   };
 
-  SealedChannel(rtc::DataChannel channel, wire::RecordChannel records, Sentences sentences)
-      : channel_(std::move(channel)), records_(std::move(records)), sentences_(sentences) {}
+  /// Longer messages of the peer are not even opened.
+  static constexpr std::size_t largest_message = wire::max_record_plaintext + wire::record_overhead;
+
+  SealedChannel(rtc::DataChannel channel, wire::RecordChannel records, Sentences sentences,
+                std::size_t longest = largest_message)
+      : channel_(std::move(channel)), records_(std::move(records)), sentences_(sentences), longest_(longest) {}
 
   /// Waits for room at most this long. A record that is not sent has not been sealed either, so that the next one is
   /// good. Throws `RecordChannelError`.
@@ -37,6 +41,7 @@ private:
   rtc::DataChannel channel_;
   wire::RecordChannel records_;
   Sentences sentences_;
+  std::size_t longest_;
 };
 
 /// The channel for the small records of a session: permissions, input, reports, the clipboard.

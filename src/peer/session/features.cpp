@@ -1,11 +1,13 @@
 #include "peer/session/features.hpp"
 
+#include "features/chat/chat_task.hpp"
 #include "peer/session/idle_limit.hpp"
 
 namespace zelto::peer {
 
 void start_features(const session::LiveConnection& connection, async::TaskGroup& tasks) {
   if (connection.session->facts.is_host) tasks.start(end_when_idle(connection));
+  tasks.start(features::run_chat_task(connection));
 }
 
 }  // namespace zelto::peer
