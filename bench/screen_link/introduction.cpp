@@ -8,20 +8,13 @@
 #include "peer/transport/description_text.hpp"
 
 namespace zelto::screen_link {
-namespace {
 
-void send_message(int socket, BytesView message) {
-  require(::send(socket, message.data(), message.size(), MSG_NOSIGNAL) == static_cast<ssize_t>(message.size()),
+void ProcessSocket::send(BytesView message) const {
+  require(::send(socket_, message.data(), message.size(), MSG_NOSIGNAL) == static_cast<ssize_t>(message.size()),
           "The other process is gone");
 }
 
-void send_signal(int socket, const wire::Signal& signal) {
-  send_message(socket, json::write(signal).bytes());
-}
-
-}  // namespace
-
-async::Awaitable<Bytes> Introduction::next_message() const {
+async::Awaitable<Bytes> ProcessSocket::receive() const {
   return async::blocking([socket = socket_] {
     Bytes message(65'536);
     const ssize_t size = recv(socket, message.data(), message.size(), 0);
@@ -32,8 +25,8 @@ async::Awaitable<Bytes> Introduction::next_message() const {
 }
 
 async::Awaitable<> Introduction::introduce() {
-  send_message(socket_, device_key_.public_key());
-  const Bytes peer = co_await next_message();
+  socket_.send(device_key_.public_key());
+  const Bytes peer = co_await socket_.receive();
   const PublicKey peer_key = require(ByteReader(peer).array<32>(), "The other process sent no key");
   const bool is_host = own_role_ == wire::Role::host;
   context_.host_key = is_host ? device_key_.public_key() : peer_key;
@@ -44,17 +37,17 @@ async::Awaitable<> Introduction::introduce() {
 void Introduction::send(const std::string& description) {
   own_hello_ =
       wire::create_local_hello(context_, own_role_, device_key_, peer::sdp_dtls_fingerprint_sha256(description));
-  send_signal(socket_, own_hello_->hello);
+  socket_.send(json::write(wire::Signal(own_hello_->hello)).bytes());
   if (own_role_ == wire::Role::host) {
-    send_signal(socket_, wire::signal::Answer{description});
+    socket_.send(json::write(wire::Signal(wire::signal::Answer{description})).bytes());
   } else {
-    send_signal(socket_, wire::signal::Offer{description});
+    socket_.send(json::write(wire::Signal(wire::signal::Offer{description})).bytes());
   }
 }
 
 async::Awaitable<std::string> Introduction::receive() {
-  peer_hello_ = std::get<wire::Hello>(json::read<wire::Signal>(co_await next_message()));
-  const auto signal = json::read<wire::Signal>(co_await next_message());
+  peer_hello_ = std::get<wire::Hello>(json::read<wire::Signal>(co_await socket_.receive()));
+  const auto signal = json::read<wire::Signal>(co_await socket_.receive());
   const auto* const offer = std::get_if<wire::signal::Offer>(&signal);
   co_return offer != nullptr ? offer->description : std::get<wire::signal::Answer>(signal).description;
 }

@@ -10,6 +10,18 @@
 
 namespace zelto::screen_link {
 
+/// A socket between two processes.
+class ProcessSocket {
+public:
+  constexpr explicit ProcessSocket(int socket) : socket_(socket) {}
+
+  void send(BytesView message) const;
+  async::Awaitable<Bytes> receive() const;
+
+private:
+  int socket_;
+};
+
 /// A socket between two processes that carries what the connection service carries for two computers: who they are, and
 /// how they can be reached.
 class Introduction {
@@ -31,9 +43,7 @@ public:
   const std::shared_ptr<const wire::SessionConsent>& consent() const { return consent_; }
 
 private:
-  async::Awaitable<Bytes> next_message() const;
-
-  const int socket_;
+  const ProcessSocket socket_;
   const wire::Role own_role_;
   const SigningKey device_key_ = SigningKey::generate();
   wire::HelloContext context_;

@@ -12,11 +12,15 @@
 
 namespace zelto::screen_link {
 
-Link::Link(const std::string& relay, const std::string& folder) {
+Link::Link(const std::string& relay, const std::string& folder, Carrier carrier) {
+  const bool is_session = carrier != Carrier::video;
+  const std::vector<std::string> view =
+      is_session ? std::vector<std::string>{"view-session", relay, carrier == Carrier::session ? "" : "prepared"}
+                 : std::vector<std::string>{"view", relay, folder};
   int sockets[2];
   require(socketpair(AF_UNIX, SOCK_SEQPACKET | SOCK_CLOEXEC, 0, sockets) == 0, "There is no socket to be had");
-  host_.emplace(std::vector<std::string>{"share", screen_.display(), relay}, sockets[0]);
-  viewer_.emplace(std::vector<std::string>{"view", relay, folder}, sockets[1]);
+  host_.emplace(std::vector<std::string>{is_session ? "share-session" : "share", screen_.display(), relay}, sockets[0]);
+  viewer_.emplace(view, sockets[1]);
   for (const int socket : sockets) close(socket);
 }
 

@@ -14,11 +14,15 @@ struct SeenPicture {
   std::optional<Duration> delay;  // since what it shows came to the screen
 };
 
+/// What carries the screen: only its video, or a whole session between two engines. A session may have its transport
+/// before it begins.
+enum class Carrier { video, session, prepared_session };
+
 /// A moving screen, the process that shares it and the one that shows it.
 class Link {
 public:
   /// `relay` and `folder` are those of `view_screen`.
-  explicit Link(const std::string& relay, const std::string& folder = "");
+  explicit Link(const std::string& relay, const std::string& folder = "", Carrier carrier = Carrier::video);
 
   MovingScreen& screen() { return screen_; }
 

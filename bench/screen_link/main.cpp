@@ -41,6 +41,8 @@ int run(const std::vector<std::string>& words) {
   const std::string command = words.empty() ? "" : words[0];
   if (command == "share" && words.size() == 3) return play(share_screen(words[1], words[2]));
   if (command == "view" && words.size() == 3) return play(view_screen(words[1], words[2]));
+  if (command == "share-session" && words.size() == 3) return play(share_in_session(words[1], words[2]));
+  if (command == "view-session" && words.size() == 3) return play(view_in_session(words[1], words[2] == "prepared"));
   try {
     if (words.empty()) return measure_links() ? 0 : 1;
     if (command == "show" && words.size() == 2) {

@@ -62,8 +62,8 @@ void print_row(const char* name, const std::array<double, 8>& figures) {
   std::fflush(stdout);
 }
 
-void measure(const char* name, const std::string& relay) {
-  Link link(relay);
+void measure(const char* name, const std::string& relay, Carrier carrier = Carrier::video) {
+  Link link(relay, "", carrier);
   require(link.next_picture(SteadyClock::now() + 20s), "No picture came");
   const Figures text = watch(link, MovingScreen::Motion::text, 12s);
   const Figures rare = watch(link, MovingScreen::Motion::time, 6s);
@@ -75,6 +75,14 @@ void measure(const char* name, const std::string& relay) {
 
 void measure_direct() {
   measure("direct", "");
+}
+
+void measure_session() {
+  measure("session", "", Carrier::session);
+}
+
+void measure_prepared_session() {
+  measure("prepared", "", Carrier::prepared_session);
 }
 
 void measure_relay() {
@@ -100,7 +108,7 @@ bool measure_links() {
   fmt::print("A screen of 1920 x 1080, shared between two processes. CPU is that of both.\n\n{}", head);
   bool is_complete = true;
   // Each has a process of its own, since one of them changes its network.
-  for (const auto run : {measure_direct, measure_relay, measure_loss}) {
+  for (const auto run : {measure_direct, measure_session, measure_prepared_session, measure_relay, measure_loss}) {
     std::fflush(stdout);
     const pid_t process = fork();
     require(process >= 0, "A second process cannot be started");

@@ -20,6 +20,14 @@ async::Awaitable<> share_screen(std::string display, std::string relay);
 /// seconds, and then writes "kept".
 async::Awaitable<> view_screen(std::string relay, std::string folder);
 
+// The same two in a whole session between two engines:
+
+async::Awaitable<> share_in_session(std::string display, std::string relay);
+
+/// The picture's time is that at which the application has it. `is_prepared`: the transport was made before the
+/// session.
+async::Awaitable<> view_in_session(std::string relay, bool is_prepared);
+
 /// What it keeps: the last picture, and all of them as they came.
 constexpr const char* kept_picture = "/received.png";
 constexpr const char* kept_units = "/received.h264";

@@ -75,7 +75,7 @@ struct PlayedPeer {
   wire::LocalHello introduce(const std::string& description) const {
     const bool is_viewer = role() == Role::controller;
     const wire::HelloContext context{is_viewer ? key.public_key() : engine.key(),
-                                     is_viewer ? engine.key() : key.public_key(), PlayedSession::binding};
+                                     is_viewer ? engine.key() : key.public_key(), Digest{7}};
     auto own = create_local_hello(context, role(), key, fingerprint.value_or(sdp_dtls_fingerprint_sha256(description)));
     if (forger) own.hello.signature = forger->sign(build_control_signature_message(context, own.hello));
     alone.to_engine.try_send(own.hello);

@@ -3,32 +3,19 @@
 #include <gtest/gtest.h>
 
 #include <chrono>
-#include <functional>
-#include <map>
 #include <memory>
 #include <optional>
 #include <string>
+#include <thread>
 #include <utility>
 
 #include "async/runtime.hpp"
-#include "peer/session/peer_connections.hpp"
-#include "platform/linux/x11_seat.hpp"
+#include "peer/session/played_engine.hpp"
 #include "platform/scripted/virtual_server.hpp"
 #include "session/next_video.hpp"
-#include "session/status_update.hpp"
 #include "support/own_home.hpp"
 
 namespace zelto::peer {
-
-/// One of the two engines of a session in a test, which plays the registration of both.
-struct PlayedEngine {
-  session::EngineCore core;
-  std::shared_ptr<account::IdentityCell> identity = std::make_shared<account::IdentityCell>(SigningKey::generate());
-  std::shared_ptr<session::VideoDeliveryState> video;
-  std::shared_ptr<session::Session> session;
-
-  PublicKey key() const { return account::current_device_identity(*identity).public_key(); }
-};
 
 /// One end of one connection.
 struct PlayedConnection {
@@ -38,17 +25,21 @@ struct PlayedConnection {
 
 /// A session between two engines of this process, on a screen of its own.
 class PlayedSession {
+  const test::OwnHome home_;
+
 public:
-  explicit PlayedSession(const session::Decision& grants = {}) : screen(std::make_shared<platform::VirtualServer>()) {
-    host.core = new_core("host");
-    begin(grants, false);
+  const std::shared_ptr<platform::VirtualServer> screen;
+  PlayedEngine host, viewer;
+
+  explicit PlayedSession(const session::Decision& grants = {})
+      : screen(std::make_shared<platform::VirtualServer>()), host(new_engine("host")), viewer(new_engine("viewer")) {
+    agree(grants, false);
   }
 
   /// A colleague who watches the host of another session beside its viewer.
-  explicit PlayedSession(const PlayedSession& watched) : screen(watched.screen) {
-    host.core = watched.host.core;
-    host.identity = watched.host.identity;
-    begin({}, true);
+  explicit PlayedSession(const PlayedSession& watched)
+      : screen(watched.screen), host(watched.host), viewer(new_engine("viewer")) {
+    agree({}, true);
   }
 
   PlayedSession& operator=(const PlayedSession&) = delete;
@@ -75,9 +66,9 @@ public:
     const Uuid id = replaced != nullptr ? Uuid::random() : host.session->facts.peer_id;
     auto to_host = async::make_queue<wire::Signal>(32), to_viewer = async::make_queue<wire::Signal>(32);
     Ends ends;
-    launch(host, ends.host, replaced ? &replaced->host : nullptr, id, binding, std::move(to_host.receiver),
+    launch(host, ends.host, replaced ? &replaced->host : nullptr, id, std::move(to_host.receiver),
            std::move(to_viewer.sender));
-    launch(viewer, ends.viewer, replaced ? &replaced->viewer : nullptr, id, binding, std::move(to_viewer.receiver),
+    launch(viewer, ends.viewer, replaced ? &replaced->viewer : nullptr, id, std::move(to_viewer.receiver),
            std::move(to_host.sender));
     return ends;
   }
@@ -90,7 +81,7 @@ public:
   Alone connect_alone(PlayedEngine& engine) {
     auto to_engine = async::make_queue<wire::Signal>(32), from_engine = async::make_queue<wire::Signal>(32);
     Alone alone;
-    launch(engine, alone, nullptr, engine.session->facts.peer_id, binding, std::move(to_engine.receiver),
+    launch(engine, alone, nullptr, engine.session->facts.peer_id, std::move(to_engine.receiver),
            std::move(from_engine.sender));
     alone.to_engine = std::move(to_engine.sender);
     alone.from_engine = std::move(from_engine.receiver);
@@ -120,81 +111,30 @@ public:
   }
 
 private:
-  const test::OwnHome home_;
+  PlayedEngine new_engine(const char* name) const { return PlayedEngine::at(home_.folder() / name, screen->display()); }
 
-public:
-  static constexpr Digest binding{7};
-
-  const std::shared_ptr<platform::VirtualServer> screen;
-  PlayedEngine host, viewer;
-
-private:
-  session::EngineCore new_core(const char* name) const {
-    session::EngineCore core = session::new_engine_core((home_.folder() / name).string());
-    core.peers = std::make_shared<PeerConnections>([screen = screen] { return platform::x11_seat(screen->display()); });
-    return core;
-  }
-
-  void begin(const session::Decision& grants, bool is_colleague) {
-    viewer.core = new_core("viewer");
+  void agree(const session::Decision& grants, bool is_colleague) {
     const Uuid id = Uuid::random();
-    session::SessionPermit permit;
-    permit.set(unix_seconds() + 900, BootClock::now() + std::chrono::seconds(900));
-    for (PlayedEngine* engine : {&host, &viewer}) {
-      const bool is_host = engine == &host;
-      engine->session =
-          std::make_shared<session::Session>(session::SessionFacts{.peer_id = id,
-                                                                   .peer_key = (is_host ? viewer : host).key(),
-                                                                   .is_host = is_host,
-                                                                   .is_colleague = is_colleague && is_host,
-                                                                   .grants = is_host ? grants : session::Decision()},
-                                             permit);
-      engine->session->set_peer_expiry(unix_seconds() + 900);
-    }
-    prepare_status(id, is_colleague);
-  }
-
-  void prepare_status(const Uuid& id, bool is_colleague) {
-    host.video = std::make_shared<session::VideoDeliveryState>();
-    if (!is_colleague)
-      run(session::update_engine_status(host.core, 0, [&](session::EngineSharedState& shared) {
-        shared.status.session = id;
-        shared.status.sharing = true;
-        shared.status.phase = session::Phase::negotiating;
-      }));
-    run(session::update_engine_status(viewer.core, 0, [&](session::EngineSharedState& shared) {
-      session::open_outgoing_session(shared.sessions, 123'456'789);
-      shared.sessions.front().session = id;
-      shared.sessions.front().phase = session::Phase::negotiating;
-      viewer.video = shared.sessions.front().video;
-    }));
-    viewer.video->begin_video_delivery(id);
+    run(host.agree(
+        {.peer_id = id, .peer_key = viewer.key(), .is_host = true, .is_colleague = is_colleague, .grants = grants}));
+    run(viewer.agree({.peer_id = id, .peer_key = host.key()}));
   }
 
   void launch(PlayedEngine& engine, PlayedConnection& connection, PlayedConnection* replaced, const Uuid& id,
-              const Digest& binding, async::QueueReceiver<wire::Signal> from_peer,
-              async::QueueSender<wire::Signal> to_peer) {
+              async::QueueReceiver<wire::Signal> from_peer, async::QueueSender<wire::Signal> to_peer) {
     auto [reply, answer] = async::make_one_shot<session::command::PeerEnded>();
     connection.end = std::move(answer);
     auto commands = async::make_queue<session::RegistrationCommand>(32);
     runtime_.spawn(serve(std::move(commands.receiver), std::move(to_peer), std::move(reply))).detach("service");
+    auto start = engine.start(id, std::move(commands.sender), std::move(from_peer));
+    start.flags = connection.flags;
     if (replaced != nullptr) {
       replaced->flags.hold_end.set(true);
+      start.replaced = replaced->flags;
       if (&engine == &viewer) engine.video->attach_video_session_alias(engine.session->facts.peer_id, id);
     }
-    engine.core.peers->launch_colleague_connection(
-        {.session = engine.session,
-         .core = engine.core,
-         .session_id = id,
-         .owner_id = engine.session->facts.peer_id,
-         .flags = connection.flags,
-         .replaced = replaced != nullptr ? std::optional(replaced->flags) : std::nullopt,
-         .binding = binding,
-         .identity = engine.identity,
-         .video = engine.video,
-         .registration = std::move(commands.sender),
-         .signals = std::move(from_peer),
-         .prepared = &engine == &viewer ? std::exchange(prepared_, std::nullopt) : std::nullopt});
+    if (&engine == &viewer) start.prepared = std::exchange(prepared_, std::nullopt);
+    engine.core.peers->launch_colleague_connection(std::move(start));
   }
 
   /// Brings signals to the other side, and keeps the end.
