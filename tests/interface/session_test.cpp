@@ -1,0 +1,51 @@
+#include <gmock/gmock.h>
+
+#include <chrono>
+
+#include "platform/scripted/virtual_server.hpp"
+#include "support/local_services.hpp"
+#include "support/signed_in_computer.hpp"
+#include "support/test_home.hpp"
+
+namespace zelto::test {
+namespace {
+
+using namespace std::chrono_literals;
+
+/// Two computers at the local services: one with a screen, and one whose person wants to see it.
+class Session : public TestHome {
+protected:
+  LocalServices services_;
+  platform::VirtualServer screen_;
+  SignedInComputer host_{home_ / "host", "Workshop", "pia@example.com", screen_.display()};
+  SignedInComputer viewer_{home_ / "viewer", "Laptop", "pia@example.com"};
+
+  /// The viewer asks, and the person at the host agrees. Gives the session's id at the viewer.
+  std::string begin() {
+    const std::string session(*viewer_.call("remote_request", json::object({{"host", host_.number()}})).text());
+    const json::Value request = host_.reach("incoming");
+    host_.call("remote_decide", json::object({{"decision", json::object({{"session", request["session"]},
+                                                                         {"accept", true},
+                                                                         {"source", "dxgi:0:0:screen"},
+                                                                         {"confirm", true},
+                                                                         {"control", true},
+                                                                         {"clipboard", false},
+                                                                         {"files", false}})}}));
+    return session;
+  }
+};
+
+TEST_F(Session, one_person_sees_the_screen_of_another) {
+  const std::string session = begin();
+  const auto picture = viewer_.next_picture(session, 20s);
+  ASSERT_TRUE(picture);
+  EXPECT_EQ(as_text(picture->record.first(4)), "ZRF2");
+  viewer_.call("remote_close", json::object({{"session", session}}));
+  host_.reach("ready");
+  viewer_.reach("ready");
+  EXPECT_TRUE(host_.quit());
+  EXPECT_TRUE(viewer_.quit());
+}
+
+}  // namespace
+}  // namespace zelto::test

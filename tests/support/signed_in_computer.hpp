@@ -1,0 +1,31 @@
+#pragma once
+
+#include <cstdint>
+#include <filesystem>
+#include <string>
+#include <string_view>
+
+#include "support/engine_process.hpp"
+
+namespace zelto::test {
+
+/// A computer whose person has signed in at the local services and made it known to others.
+class SignedInComputer : public EngineProcess {
+public:
+  /// `email` is one of a personal account in tests/services/seed.json. Throws an `EngineError` when something fails.
+  SignedInComputer(const std::filesystem::path& home, std::string_view name, std::string_view email,
+                   const std::string& display = "");
+
+  /// The number under which others reach it.
+  std::uint64_t number() const { return number_; }
+
+  json::Value status() { return call("remote_status"); }
+
+  /// Waits until the computer is in that phase, and gives its status then.
+  json::Value reach(std::string_view phase);
+
+private:
+  std::uint64_t number_ = 0;
+};
+
+}  // namespace zelto::test
