@@ -3,63 +3,163 @@
 #include <sys/wait.h>
 #include <unistd.h>
 
+#include <algorithm>
 #include <chrono>
 #include <filesystem>
+#include <fstream>
+#include <thread>
 #include <vector>
 
 #include "base/error.hpp"
-#include "screen_link/link.hpp"
+#include "media/png.hpp"
+#include "screen_link/moving_screen.hpp"
+#include "screen_link/picture_record.hpp"
 #include "screen_link/programs.hpp"
-#include "screen_link/roles.hpp"
+#include "screen_link/time_mark.hpp"
+#include "support/local_services.hpp"
+#include "support/own_home.hpp"
+#include "support/signed_in_computer.hpp"
 
 namespace zelto::screen_link {
 namespace {
 
 using namespace std::chrono_literals;
 using Seconds = std::chrono::duration<double>;
+using Milliseconds = std::chrono::duration<double, std::milli>;
+using test::EngineProcess;
 
-/// Makes a file of the received units that players open. Returns its name.
-std::string wrap_video(const std::string& folder, double pictures_per_second) {
-  const std::string units = folder + kept_units, video = folder + "/received.mp4";
-  const std::string rate = fmt::format("{:.2f}", pictures_per_second);
-  const char* const arguments[] = {"ffmpeg", "-nostdin",    "-loglevel", "error", "-y",          "-r",   rate.c_str(),
-                                   "-i",     units.c_str(), "-c",        "copy",  video.c_str(), nullptr};
+void tell(const std::string& news) {
+  fmt::print("  {}\n", news);
+  std::fflush(stdout);
+}
+
+EngineProcess::Picture next_picture(EngineProcess& viewer, const std::string& session, bool compressed = false) {
+  return require(viewer.next_picture(session, 20s, compressed), "The pictures stopped coming");
+}
+
+/// What the viewer saw in some time.
+struct Watched {
+  double pictures = 0;  // a second
+  Duration delay{};     // behind the screen
+  Duration longest_gap{};
+};
+
+Watched watch(EngineProcess& viewer, const std::string& session, Duration time) {
+  std::vector<Duration> delays;
+  std::size_t pictures = 0;
+  Watched watched;
+  const Instant start = next_picture(viewer, session).when;
+  Instant last = start;
+  while (last - start < time) {
+    const auto [record, when] = next_picture(viewer, session);
+    const auto delay = age_of_time_mark(frame_of(record, time_mark_area.height), when);
+    if (delay) delays.push_back(*delay);
+    watched.longest_gap = std::max<Duration>(watched.longest_gap, when - last);
+    last = when;
+    ++pictures;
+  }
+  require(!delays.empty(), "The pictures don't show the screen");
+  std::ranges::nth_element(delays, delays.begin() + static_cast<std::ptrdiff_t>(delays.size() / 2));
+  watched.delay = delays[delays.size() / 2];
+  watched.pictures = static_cast<double>(pictures) / Seconds(last - start).count();
+  return watched;
+}
+
+/// One person asks for a session and the other agrees. Gives its id, and tells how long the first picture took.
+std::string begin_session(test::SignedInComputer& host, test::SignedInComputer& viewer) {
+  const std::string session(viewer.call("remote_request", json::object({{"host", host.number()}})).text().value());
+  const json::Value request = host.reach("incoming");
+  tell(fmt::format("the host is asked: {}", request["message"].text().value()));
+  const Instant agreed = SteadyClock::now();
+  host.call("remote_decide", json::object({{"decision", json::object({{"session", request["session"]},
+                                                                      {"accept", true},
+                                                                      {"source", "dxgi:0:0:screen"},
+                                                                      {"confirm", true},
+                                                                      {"control", true},
+                                                                      {"clipboard", false},
+                                                                      {"files", false}})}}));
+  const Instant first = next_picture(viewer, session).when;
+  tell(fmt::format("first picture {:.2f} s after its person agreed", Seconds(first - agreed).count()));
+  return session;
+}
+
+/// Waits until the session may get a new connection, and watches it taking over.
+void renew(EngineProcess& viewer, const std::string& session) {
+  tell("waiting until the session may get a new connection");
+  const Instant patience_ends = SteadyClock::now() + 40s;
+  while (true) {
+    try {
+      viewer.call("remote_restart", json::object({{"session", session}}));
+      break;
+    } catch (const EngineError&) {
+      if (SteadyClock::now() >= patience_ends) throw;
+      std::this_thread::sleep_for(500ms);
+    }
+  }
+  const Watched watched = watch(viewer, session, 4s);
+  tell(fmt::format("a new connection took over; the longest time between two pictures was {:.0f} ms",
+                   Milliseconds(watched.longest_gap).count()));
+}
+
+void keep_picture(EngineProcess& viewer, const std::string& session, const std::string& file) {
+  const auto png = media::png_of(frame_of(next_picture(viewer, session).record));
+  std::ofstream(file, std::ios::binary).write(as_text(png).data(), static_cast<std::streamsize>(png.size()));
+  tell("received picture: " + file);
+}
+
+/// Makes a file of the received units that players open.
+void keep_video(EngineProcess& viewer, const std::string& session, const std::string& file) {
+  const std::string units = file + ".h264";
+  constexpr std::size_t header = 32;
+  std::ofstream out(units, std::ios::binary);
+  std::optional<Instant> start;
+  Instant last;
+  std::size_t count = 0;
+  for (; !start || last - *start < 5s; ++count) {
+    const auto [record, when] = next_picture(viewer, session, true);
+    out.write(as_text(record).data() + header, static_cast<std::streamsize>(record.size() - header));
+    last = when;
+    if (!start) start = when;
+  }
+  out.close();
+  const std::string rate = fmt::format("{:.2f}", static_cast<double>(count) / Seconds(last - *start).count());
+  const char* const arguments[] = {"ffmpeg", "-nostdin",    "-loglevel", "error", "-y",         "-r",   rate.c_str(),
+                                   "-i",     units.c_str(), "-c",        "copy",  file.c_str(), nullptr};
   pid_t process = 0;
   int status = posix_spawnp(&process, arguments[0], nullptr, nullptr, const_cast<char**>(arguments), environ);
   if (status == 0) waitpid(process, &status, 0);
   require(status == 0, "ffmpeg could not wrap the received video");
   std::filesystem::remove(units);
-  return video;
+  tell("received video:   " + file);
 }
 
 }  // namespace
 
-void demonstrate(const std::string& folder) {
+void demonstrate(const std::string& folder, bool with_renewal) {
   std::filesystem::create_directories(folder);
-  fmt::print("Sharing a virtual screen with a second process on this computer for some seconds\n");
-  std::fflush(stdout);
-  Link link("", folder);
-  link.screen().move(MovingScreen::Motion::text);
-  const auto first = require(link.next_picture(SteadyClock::now() + 20s), "No picture came");
-  fmt::print("  connection: {}, first picture after {:.2f} s\n", link.path(),
-             Seconds(link.time_to_first_picture()).count());
-  std::fflush(stdout);
+  const test::OwnHome home;
+  test::LocalServices services;
+  MovingScreen screen;
+  screen.move(MovingScreen::Motion::text);
+  fmt::print("Two applications at the local services; one person wants to see the other's screen:\n");
+  test::SignedInComputer host(home.folder() / "host", "Workshop", "pia@example.com", screen.display());
+  test::SignedInComputer viewer(home.folder() / "viewer", "Laptop", "pia@example.com");
+  tell(fmt::format("online as {} and {}", host.number(), viewer.number()));
 
-  std::vector<Duration> delays;
-  Instant last = first.when;
-  std::size_t pictures = 0;
-  while (const auto picture = link.next_picture(SteadyClock::now() + 10s)) {
-    ++pictures;
-    last = picture->when;
-    if (picture->delay) delays.push_back(*picture->delay);
-  }
-  require(link.has_kept_all() && !delays.empty(), "The pictures stopped coming");
-  const double rate = static_cast<double>(pictures) / Seconds(last - first.when).count();
-  std::ranges::nth_element(delays, delays.begin() + static_cast<std::ptrdiff_t>(delays.size() / 2));
-  fmt::print("  video: {:.0f} pictures a second, {:.0f} ms behind the screen\n", rate,
-             1000 * Seconds(delays[delays.size() / 2]).count());
-  fmt::print("  received picture: {}{}\n", folder, kept_picture);
-  fmt::print("  received video:   {}\n", wrap_video(folder, rate));
+  const std::string session = begin_session(host, viewer);
+  const Watched watched = watch(viewer, session, 5s);
+  const json::Value status = viewer.status();
+  const json::Value& shown = status["sessions"].array()->front();
+  tell(fmt::format("connection: {}, {}; video: {:.0f} pictures a second, {:.0f} ms behind the screen",
+                   shown["connection_path"].text().value_or("?"), shown["connection_protocol"].text().value_or("?"),
+                   watched.pictures, Milliseconds(watched.delay).count()));
+  if (with_renewal) renew(viewer, session);
+  keep_picture(viewer, session, folder + "/received.png");
+  keep_video(viewer, session, folder + "/received.mp4");
+
+  viewer.call("remote_close", json::object({{"session", session}}));
+  host.reach("ready");
+  require(host.quit() && viewer.quit(), "An application did not end well");
 }
 
 }  // namespace zelto::screen_link

@@ -1,7 +1,8 @@
 // Shares a screen between two processes of this computer:
 //
 //     screen_link                measures how fast that is, and prints a table
-//     screen_link show FOLDER    shows it for some seconds, and leaves what was received in a folder
+//     screen_link show FOLDER    brings two whole applications together, and leaves what one of them sees in a folder
+//     screen_link renew FOLDER   the same, with a change of the connection in between
 
 #include <fmt/format.h>
 #include <sys/prctl.h>
@@ -45,10 +46,10 @@ int run(const std::vector<std::string>& words) {
   if (command == "view-session" && words.size() == 3) return play(view_in_session(words[1], words[2] == "prepared"));
   try {
     if (words.empty()) return measure_links() ? 0 : 1;
-    if (command == "show" && words.size() == 2) {
-      demonstrate(words[1]);
+    if ((command == "show" || command == "renew") && words.size() == 2) {
+      demonstrate(words[1], command == "renew");
     } else {
-      throw EngineError("Usage: screen_link [show FOLDER]");
+      throw EngineError("Usage: screen_link [show FOLDER | renew FOLDER]");
     }
     return 0;
   } catch (const std::exception& error) {

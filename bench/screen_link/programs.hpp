@@ -10,7 +10,8 @@ namespace zelto::screen_link {
 /// lost. False when one of the three failed, which has said why.
 bool measure_links();
 
-/// Shares a moving screen for some seconds and leaves what arrived in a folder.
-void demonstrate(const std::string& folder);
+/// Brings two applications together through the local services, the way people do, and leaves what one of them sees in
+/// a folder. With a renewal it takes half a minute longer.
+void demonstrate(const std::string& folder, bool with_renewal);
 
 }  // namespace zelto::screen_link

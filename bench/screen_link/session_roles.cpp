@@ -1,10 +1,7 @@
 #include <fmt/format.h>
 #include <unistd.h>
 
-#include <algorithm>
-#include <array>
 #include <chrono>
-#include <cstring>
 #include <filesystem>
 
 #include "async/blocking.hpp"
@@ -12,6 +9,7 @@
 #include "base/error.hpp"
 #include "peer/session/played_engine.hpp"
 #include "screen_link/introduction.hpp"
+#include "screen_link/picture_record.hpp"
 #include "screen_link/relay.hpp"
 #include "screen_link/roles.hpp"
 #include "screen_link/time_mark.hpp"
@@ -36,16 +34,6 @@ std::int64_t in_microseconds(Duration time) {
 void tell(const std::string& news) {
   fmt::print("{}\n", news);
   std::fflush(stdout);
-}
-
-/// The upper rows of a picture as the application gets it, where the time stands.
-media::BgraFrame time_mark_on(const ByteBlock& record) {
-  constexpr std::size_t header = 32;
-  std::array<std::uint32_t, 3> measures{};  // width, height and the size of a row
-  std::memcpy(measures.data(), record.data() + 4, sizeof(measures));
-  const std::size_t rows = std::min<std::size_t>(measures[1], time_mark_area.height);
-  media::Pixels pixels(record.data() + header, record.data() + header + rows * measures[2]);
-  return media::new_bgra_frame(measures[0], rows, measures[2], std::move(pixels)).value();
 }
 
 /// Serves the engine as its registration would. Throws why the connection ended.
@@ -108,7 +96,7 @@ async::Awaitable<> view_in_session(std::string relay, bool is_prepared) {
     if (auto end = serving.try_take()) std::move(*end).value();
     if (record.empty()) continue;
     const Instant now = SteadyClock::now();
-    const auto age = age_of_time_mark(time_mark_on(record), now);
+    const auto age = age_of_time_mark(frame_of({record.data(), record.size()}, time_mark_area.height), now);
     tell(fmt::format("picture {} {}", in_microseconds(now.time_since_epoch()), age ? in_microseconds(*age) : -1));
   }
 }

@@ -4,18 +4,18 @@
  *     engine_process FOLDER
  *     call COMMAND ARGUMENTS      answers "0 RESULT" or "1 SENTENCE"
  *     input SESSION EVENT         answers "0 applied", "0 ignored" or "1 SENTENCE"
- *     video SESSION COMPRESSED    answers "0 SIZE MICROSECONDS": the size of the next picture, which lies in descriptor 3
- *                                 then, and when it came; 0 when there is none
+ *     video SESSION COMPRESSED    answers "0 SIZE MICROSECONDS": the size of the next picture, which then lies in
+ *                                 descriptor 3, and when it came; 0 when there is none
  *
  * It ends with its input.
  */
 #define _GNU_SOURCE
+#include <signal.h>
 #include <stdio.h>
 #include <stdlib.h>
 #include <string.h>
 #include <sys/mman.h>
 #include <sys/prctl.h>
-#include <signal.h>
 #include <time.h>
 
 #include "zelto_core.h"
