@@ -34,6 +34,8 @@ function(zelto_room name)
 
   add_library(zelto_${name} STATIC ${sources})
   target_include_directories(zelto_${name} PUBLIC "${CMAKE_SOURCE_DIR}/src")
+  # Threads go on while the process ends, so nothing static may be taken from them: mark it `[[clang::no_destroy]]`.
+  target_compile_options(zelto_${name} PRIVATE -Wexit-time-destructors)
   list(TRANSFORM room_USES PREPEND zelto_)
   target_link_libraries(zelto_${name} PUBLIC ${room_USES} ${room_LIBRARIES} fmt::fmt Threads::Threads)
   target_precompile_headers(zelto_${name} REUSE_FROM zelto_${kind}pch)

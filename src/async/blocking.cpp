@@ -1,11 +1,14 @@
 #include "async/blocking.hpp"
 
+#include <openssl/crypto.h>
+
 #include <condition_variable>
 #include <cstddef>
 #include <deque>
 #include <mutex>
 #include <thread>
 
+#include "async/end_of_process.hpp"
 #include "async/threads.hpp"
 
 namespace zelto::async {
@@ -16,6 +19,7 @@ class BlockingPool {
 public:
   void run(std::function<void()> job) {
     const std::lock_guard lock(mutex_);
+    if (has_ended_) return;  // which the waiter sees
     jobs_.push_back(std::move(job));
     if (jobs_.size() > idle_ && threads_ < most_threads) {
       try {
@@ -29,6 +33,16 @@ public:
     changed_.notify_one();
   }
 
+  /// Drops what waits, and waits for what runs.
+  void end(Instant deadline) {
+    std::deque<std::function<void()>> dropped;
+    std::unique_lock lock(mutex_);
+    has_ended_ = true;
+    dropped.swap(jobs_);
+    changed_.notify_all();
+    thread_gone_.wait_until(lock, deadline, [&] { return threads_ + leaving_ == 0; });
+  }
+
 private:
   static constexpr std::size_t most_threads = 256;
   static constexpr std::chrono::seconds idle_time{10};
@@ -39,9 +53,9 @@ private:
     std::unique_lock lock(mutex_);
     while (true) {
       ++idle_;
-      const bool has_job = changed_.wait_for(lock, idle_time, [&] { return !jobs_.empty(); });
+      changed_.wait_for(lock, idle_time, [&] { return has_ended_ || !jobs_.empty(); });
       --idle_;
-      if (!has_job) break;
+      if (jobs_.empty()) break;
       std::function<void()> job = std::move(jobs_.front());
       jobs_.pop_front();
       lock.unlock();
@@ -50,21 +64,38 @@ private:
       lock.lock();
     }
     --threads_;
+    ++leaving_;
+    lock.unlock();
+    OPENSSL_thread_stop();  // or it would happen after the thread has counted as gone
+    lock.lock();
+    --leaving_;
+    thread_gone_.notify_all();
   }
 
   std::mutex mutex_;
   std::condition_variable changed_;
+  std::condition_variable thread_gone_;
   std::deque<std::function<void()>> jobs_;
   std::size_t idle_ = 0;
   std::size_t threads_ = 0;
+  std::size_t leaving_ = 0;
+  bool has_ended_ = false;
 };
+
+BlockingPool& blocking_pool() {
+  // Never destroyed: a job may still run when the process ends.
+  static auto* const pool = new BlockingPool;
+  return *pool;
+}
 
 }  // namespace
 
 void run_blocking(std::function<void()> job) {
-  // Never destroyed: a job may still run when the process ends.
-  static BlockingPool* const pool = new BlockingPool;
-  pool->run(std::move(job));
+  blocking_pool().run(std::move(job));
+}
+
+void detail::end_blocking_pool(Instant deadline) {
+  blocking_pool().end(deadline);
 }
 
 }  // namespace zelto::async

@@ -1,13 +1,18 @@
 #include "async/runtime.hpp"
 
+#include <openssl/crypto.h>
+
 #include <boost/asio/executor_work_guard.hpp>
 #include <boost/asio/io_context.hpp>
 #include <boost/asio/query.hpp>
 #include <boost/system/system_error.hpp>
+#include <condition_variable>
+#include <mutex>
 #include <thread>
 #include <unordered_set>
 #include <vector>
 
+#include "async/end_of_process.hpp"
 #include "async/threads.hpp"
 #include "async/turn.hpp"
 
@@ -18,7 +23,7 @@ namespace detail {
 class TaskRegister : public boost::asio::execution_context::service {
 public:
   using key_type = TaskRegister;
-  inline static boost::asio::execution_context::id id;
+  [[clang::no_destroy]] inline static boost::asio::execution_context::id id;
 
   explicit TaskRegister(boost::asio::execution_context& context) : service(context) {}
 
@@ -119,11 +124,20 @@ void TaskControl::report_fault() {
 
 struct Runtime::State {
   explicit State(std::size_t workers)
-      : context(static_cast<int>(workers)), work(boost::asio::make_work_guard(context)) {}
+      : context(static_cast<int>(workers)), work(boost::asio::make_work_guard(context)), workers(workers) {}
 
   boost::asio::io_context context;
+  std::mutex closing;
   boost::asio::executor_work_guard<boost::asio::io_context::executor_type> work;
+  std::atomic<std::size_t> workers;
   std::vector<std::thread> threads;
+
+  /// Aborted tasks unwind from the inside out, as their references to each other need. A worker ends when none is left.
+  void close() {
+    const std::lock_guard lock(closing);
+    detail::TaskRegister::of(context.get_executor()).close();
+    work.reset();
+  }
 
   void run_worker() {
     while (true) {
@@ -137,6 +151,45 @@ struct Runtime::State {
   }
 };
 
+/// The runtimes whose workers still run.
+class Runtime::Register {
+public:
+  /// Never destroyed, since it outlasts them all.
+  static Register& of_process() {
+    static auto* const runtimes = new Register;
+    return *runtimes;
+  }
+
+  void add(State& runtime) {
+    const std::lock_guard lock(mutex_);
+    runtimes_.insert(&runtime);
+    if (has_ended_) runtime.close();
+  }
+
+  void remove(State& runtime) {
+    const std::lock_guard lock(mutex_);
+    runtimes_.erase(&runtime);
+    changed_.notify_all();
+  }
+
+  void end(Instant deadline) {
+    std::unique_lock lock(mutex_);
+    has_ended_ = true;
+    for (State* runtime : runtimes_) runtime->close();
+    changed_.wait_until(lock, deadline, [&] { return runtimes_.empty(); });
+  }
+
+private:
+  std::mutex mutex_;
+  std::condition_variable changed_;
+  std::unordered_set<State*> runtimes_;
+  bool has_ended_ = false;
+};
+
+void detail::end_all_runtimes(Instant deadline) {
+  Runtime::Register::of_process().end(deadline);
+}
+
 Runtime::Runtime(RuntimeOptions options) : state_(std::make_shared<State>(options.workers)) {
   detail::TaskRegister::of(state_->context.get_executor()).on_fault = std::move(options.on_fault);
   try {
@@ -145,6 +198,8 @@ Runtime::Runtime(RuntimeOptions options) : state_(std::make_shared<State>(option
         name_this_thread(name);
         leave_signals_to_application();
         state->run_worker();
+        OPENSSL_thread_stop();  // or it would happen after the thread has counted as gone
+        if (--state->workers == 0) Register::of_process().remove(*state);
       });
     }
   } catch (...) {
@@ -152,12 +207,11 @@ Runtime::Runtime(RuntimeOptions options) : state_(std::make_shared<State>(option
     for (std::thread& thread : state_->threads) thread.join();
     throw;
   }
+  Register::of_process().add(*state_);
 }
 
 Runtime::~Runtime() {
-  // Aborted tasks unwind from the inside out, as their references to each other need. A worker ends when none is left.
-  detail::TaskRegister::of(state_->context.get_executor()).close();
-  state_->work.reset();
+  state_->close();
   bool on_own_thread = false;
   for (const std::thread& thread : state_->threads) on_own_thread |= thread.get_id() == std::this_thread::get_id();
   std::vector<std::thread> threads = std::move(state_->threads);

@@ -6,6 +6,7 @@
 #include <string>
 #include <string_view>
 
+#include "async/end_of_process.hpp"
 #include "async/task.hpp"
 
 namespace zelto::async {
@@ -34,7 +35,9 @@ public:
   }
 
 private:
+  friend void detail::end_all_runtimes(Instant deadline);
   struct State;
+  class Register;
   std::shared_ptr<State> state_;
 };
 

@@ -3,6 +3,7 @@
 #include <boost/asio/bind_cancellation_slot.hpp>
 #include <boost/asio/cancellation_signal.hpp>
 #include <boost/asio/co_spawn.hpp>
+#include <boost/asio/executor_work_guard.hpp>
 #include <boost/asio/post.hpp>
 #include <condition_variable>
 #include <exception>
@@ -17,6 +18,7 @@
 #include <variant>
 
 #include "async/awaitable.hpp"
+#include "async/end_of_process.hpp"
 #include "async/race.hpp"
 #include "base/error.hpp"
 
@@ -130,6 +132,12 @@ public:
     }
   }
 
+  /// Where no thread is left, a task ends before its first step.
+  static void refuse(std::shared_ptr<TaskState> state, Awaitable<T> body) {
+    const End end{std::move(state)};
+    const Awaitable<T> dropped = std::move(body);
+  }
+
   std::optional<Outcome<T>> try_take() {
     const std::lock_guard lock(mutex_);
     if (!ended_) return std::nullopt;
@@ -208,11 +216,17 @@ template <class T>
 Task<T> spawn(const Executor& executor, Awaitable<T> body) {
   const Executor own_executor = detail::executor_of_its_own(executor);
   auto state = std::make_shared<detail::TaskState<T>>(own_executor);
-  const bool runs = detail::register_task(own_executor, *state);
+  const auto work = boost::asio::make_work_guard(own_executor);  // a runtime that closes now still runs this task
+  const bool is_closing = !detail::register_task(own_executor, *state);
+  if (is_closing && has_all_work_ended()) {
+    detail::TaskState<T>::refuse(state, std::move(body));
+    return Task<T>(std::move(state));
+  }
   boost::asio::co_spawn(
       own_executor, detail::TaskState<T>::run(state, std::move(body)),
       boost::asio::bind_cancellation_slot(state->signal()->slot(), [signal = state->signal()](std::exception_ptr) {}));
-  if (!runs) state->abort();
+  // An abort may have come before the task could hear it.
+  if (is_closing || detail::TaskExecutor::of(own_executor)->is_aborted()) state->abort();
   return Task<T>(std::move(state));
 }
 

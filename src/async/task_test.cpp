@@ -8,6 +8,7 @@
 #include <thread>
 
 #include "async/blocking.hpp"
+#include "async/end_of_process.hpp"
 #include "async/notifier.hpp"
 #include "async/one_shot.hpp"
 #include "async/queue.hpp"
@@ -182,6 +183,30 @@ TEST(Task, takes_nothing_more_once_it_is_aborted) {
   started.notify();
   EXPECT_TRUE(task.wait().ended_abnormally());
   EXPECT_EQ(receiver.try_take(), 1);
+}
+
+TEST(EndOfProcess, ends_all_work_and_hangs_nobody_up) {
+  GTEST_FLAG_SET(death_test_style, "threadsafe");
+  const auto end = [] {
+    std::atomic<int> ends = 0;
+    auto* const runtime = new Runtime({"test", 2});
+    auto sleeping = runtime->spawn(wait_forever(ends));
+    auto blocked =
+        runtime->spawn([]() -> Awaitable<> { co_await blocking([] { std::this_thread::sleep_for(50ms); }); }());
+    std::this_thread::sleep_for(20ms);
+    const Instant start = SteadyClock::now();
+    end_all_work(5s);
+    EXPECT_EQ(ends, 1);
+    EXPECT_GT(SteadyClock::now() - start, 20ms) << "a job still runs";
+    EXPECT_LT(SteadyClock::now() - start, 2s);
+    EXPECT_TRUE(sleeping.wait().ended_abnormally());
+    EXPECT_TRUE(blocked.wait().ended_abnormally());
+    EXPECT_TRUE(runtime->spawn(wait_forever(ends)).wait().ended_abnormally());
+    EXPECT_TRUE(Runtime({"late"}).spawn(wait_forever(ends)).wait().ended_abnormally());
+    delete runtime;
+    std::exit(testing::Test::HasFailure() ? 1 : 0);
+  };
+  EXPECT_EXIT(end(), testing::ExitedWithCode(0), "");
 }
 
 TEST(Within, keeps_the_result_and_borrows_safely) {

@@ -1,5 +1,8 @@
+#include <openssl/crypto.h>
+
 #include <memory>
 
+#include "async/end_of_process.hpp"
 #include "base/error.hpp"
 #include "base/json.hpp"
 #include "engine/c_values.hpp"
@@ -46,6 +49,15 @@ auto run(const ZeltoEngine* handle, const char* sentence_when_stopped, Start sta
   return std::move(outcome).value();
 }
 
+/// OpenSSL gives up its state when the process ends, while our threads may still use it. It does not when we are the
+/// first to start it; otherwise they end before.
+void outlive_openssl() {
+  [[maybe_unused]] static const int once = [] {
+    OPENSSL_init_crypto(OPENSSL_INIT_NO_ATEXIT, nullptr);
+    return OPENSSL_atexit([] { zelto::async::end_all_work(std::chrono::seconds(2)); });
+  }();
+}
+
 Uuid parse_session_identifier(std::string_view text) {
   return require(Uuid::parse(text), "Invalid identifier");
 }
@@ -59,6 +71,7 @@ std::uint32_t zelto_core_abi_version() {
 std::int32_t zelto_engine_new(const char* data_dir, ZeltoEngine** engine, char** error) {
   if (engine == nullptr) return 1;
   return contain(error, [&] {
+    outlive_openssl();
     zelto::platform::enable_separate_helper_program();
     const SecretText folder = read_c_string(data_dir);
     *engine = new ZeltoEngine{std::make_shared<zelto::engine::ZeltoEngine>(folder)};
@@ -119,6 +132,7 @@ std::int32_t zelto_engine_shutdown(const ZeltoEngine* engine, char** error) {
 }
 
 void zelto_engine_free(ZeltoEngine* engine) {
+  if (zelto::async::has_all_work_ended()) return;  // what is left of it stands on what has gone
   contain(nullptr, [&] { delete engine; });
 }
 

@@ -11,7 +11,7 @@ namespace {
 
 using std::chrono::milliseconds;
 
-const CaptureError target_unavailable{CaptureError::Kind::target_unavailable};
+[[clang::no_destroy]] const CaptureError target_unavailable{CaptureError::Kind::target_unavailable};
 
 Duration clamp_wait(Duration timeout, milliseconds shortest, milliseconds longest) {
   return std::clamp<Duration>(timeout, shortest, longest);

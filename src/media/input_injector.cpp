@@ -16,8 +16,8 @@ namespace {
 
 constexpr std::int64_t largest_position = 65535;
 
-const OsInputError unsupported{OsInputError::Kind::unsupported};
-const OsInputError stopped = OsInputError::failed("Input session stopped");
+[[clang::no_destroy]] const OsInputError unsupported{OsInputError::Kind::unsupported};
+[[clang::no_destroy]] const OsInputError stopped = OsInputError::failed("Input session stopped");
 
 InputResult taken_or_refused(bool taken, int events = 1) {
   if (taken) return {};

@@ -43,7 +43,7 @@ std::vector<std::string> wakeable_addresses(const std::vector<MacAddress>& adapt
 }
 
 const std::vector<std::string>& local_mac_addresses() {
-  static const std::vector<std::string> addresses = wakeable_addresses(adapter_addresses());
+  [[clang::no_destroy]] static const std::vector<std::string> addresses = wakeable_addresses(adapter_addresses());
   return addresses;
 }
 

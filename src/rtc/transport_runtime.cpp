@@ -182,7 +182,7 @@ private:
 
 std::shared_ptr<TransportRuntime> default_transport_runtime() {
   static std::mutex mutex;
-  static std::weak_ptr<TransportRuntime> current;
+  [[clang::no_destroy]] static std::weak_ptr<TransportRuntime> current;
   const std::lock_guard lock(mutex);
   std::shared_ptr<TransportRuntime> runtime = current.lock();
   if (!runtime) current = runtime = std::make_shared<DefaultRuntime>();

@@ -12,7 +12,7 @@ namespace {
 /// Held from the change of the status to that of the marker on the disk: calls that cross must not leave access on for
 /// the next start. The marker belongs to the person, whatever the number of engines.
 async::AsyncMutex& marker_gate() {
-  static async::AsyncMutex gate;
+  [[clang::no_destroy]] static async::AsyncMutex gate;
   return gate;
 }
 

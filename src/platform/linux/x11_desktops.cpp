@@ -19,6 +19,7 @@ X11Desktops::X11Desktops(std::string own_display, ActiveDisplay active)
       own_display_(std::move(own_display)),
       active_(std::move(active)) {}
 
+#pragma clang diagnostic ignored "-Wexit-time-destructors"  // this one ends with its thread
 X11Desktops::ThreadDesktop& X11Desktops::of_this_thread() {
   static thread_local ThreadDesktop desktop;
   if (desktop.owner != id_) desktop = {id_, own_display_, nullptr};

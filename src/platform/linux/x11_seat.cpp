@@ -62,7 +62,7 @@ std::shared_ptr<Seat> x11_seat(const std::string& display) {
 
 std::shared_ptr<Seat> this_seat() {
   static std::mutex mutex;
-  static std::weak_ptr<Seat> present;
+  [[clang::no_destroy]] static std::weak_ptr<Seat> present;
   const std::lock_guard lock(mutex);
   auto seat = present.lock();
   if (!seat) {

@@ -1,0 +1,35 @@
+#include <fmt/format.h>
+#include <gtest/gtest.h>
+
+#include <chrono>
+#include <cstdlib>
+
+#include "support/local_services.hpp"
+#include "support/test_home.hpp"
+
+namespace zelto::test {
+namespace {
+
+class Quitting : public TestHome {
+  const LocalServices services_;
+};
+
+TEST_F(Quitting, is_possible_at_every_moment) {
+  ::setenv("TSAN_OPTIONS", "report_thread_leaks=0", 1);  // nobody has to free an engine before the process ends
+  for (const char* openssl : {"", "openssl"}) {
+    for (const char* owner : {"", "global"}) {
+      for (const char* thread : {"", "thread"}) {
+        for (const int milliseconds : {0, 3, 20, 50, 90}) {
+          const std::string command =
+              fmt::format("exec '{}' {} {} {} {}", ZELTO_QUITTING_HOST, milliseconds, openssl, owner, thread);
+          const auto start = std::chrono::steady_clock::now();
+          EXPECT_EQ(std::system(command.c_str()), 0) << command;
+          EXPECT_LT(std::chrono::steady_clock::now() - start, std::chrono::seconds(5)) << command;
+        }
+      }
+    }
+  }
+}
+
+}  // namespace
+}  // namespace zelto::test
