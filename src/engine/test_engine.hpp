@@ -80,7 +80,7 @@ private:
     static constexpr commands::Command test_commands[] = {commands::command<run_change>("change"),
                                                           commands::command<run_register_change>("register_change")};
     static const commands::CommandFamily families[] = {commands::chat_commands, commands::session_commands,
-                                                       test_commands};
+                                                       commands::platform_commands, test_commands};
     return families;
   }
 };

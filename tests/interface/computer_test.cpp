@@ -1,7 +1,15 @@
 #include <gtest/gtest.h>
 
+#include <arpa/inet.h>
 #include <fmt/format.h>
+#include <linux/if_ether.h>
+#include <linux/if_packet.h>
+#include <net/if.h>
+#include <sched.h>
+#include <sys/socket.h>
+#include <sys/time.h>
 
+#include <array>
 #include <regex>
 #include <thread>
 #include <vector>
@@ -35,6 +43,53 @@ TEST_F(TwoApplications, that_make_the_identity_at_once_agree_on_one) {
   }
 }
 
+/// What a computer on the network gets, until nothing comes any more: the port and the data of each packet.
+std::vector<std::pair<int, std::string>> packets_on(int socket) {
+  std::vector<std::pair<int, std::string>> packets;
+  std::array<char, 2048> packet;
+  while (const ssize_t size = recv(socket, packet.data(), packet.size(), 0)) {
+    constexpr ssize_t headers = 28;  // of the address and of the port
+    if (size < headers) break;
+    const auto byte = [&](std::size_t at) { return static_cast<unsigned char>(packet[at]); };
+    packets.emplace_back(byte(22) << 8 | byte(23), std::string(packet.data() + headers, packet.data() + size));
+  }
+  return packets;
+}
+
+/// In a process of its own, whose network has nothing in it but what the test puts there.
+TEST_F(TwoApplications, wake_a_third_computer) {
+  const std::string address = "\x02\x11\x22\x33\x44\x55";
+  std::string signal(6, '\xff');
+  for (int i = 0; i < 16; ++i) signal += address;
+  const auto codes = run_processes(1, [&](int) {
+    ZeltoEngine* engine = nullptr;
+    if (unshare(CLONE_NEWNET) != 0 || zelto_engine_new((home_ / "data").c_str(), &engine, nullptr) != 0) return 1;
+    const auto wake = [&] {
+      Text answer;
+      zelto_engine_call(engine, "wake_on_lan", R"({"macs":["02-11-22-33-44-55"]})", &answer);
+      return answer.get();
+    };
+    if (wake() != "The wake signal could not be sent") return 2;
+    if (std::system("ip link add here type veth peer name there && ip link set here up && ip link set there up && "
+                    "ip address add 10.9.8.1/24 dev here && ip route add default via 10.9.8.2") != 0) {
+      return 3;
+    }
+    const int there = socket(AF_PACKET, SOCK_DGRAM, htons(ETH_P_IP));
+    sockaddr_ll place{};
+    place.sll_family = AF_PACKET;
+    place.sll_protocol = htons(ETH_P_IP);
+    place.sll_ifindex = static_cast<int>(if_nametoindex("there"));
+    const timeval patience{1, 0};
+    if (bind(there, reinterpret_cast<const sockaddr*>(&place), sizeof(place)) != 0 ||
+        setsockopt(there, SOL_SOCKET, SO_RCVTIMEO, &patience, sizeof(patience)) != 0) {
+      return 4;
+    }
+    if (wake() != "null") return 5;
+    return packets_on(there) == std::vector<std::pair<int, std::string>>{{9, signal}, {7, signal}} ? 0 : 6;
+  });
+  EXPECT_EQ(codes, std::vector<int>{0});
+}
+
 class Computer : public Interface {
 protected:
   void expect(const char* command, const std::string& arguments, const Result& result) const {
@@ -62,6 +117,14 @@ TEST_F(Computer, keeps_the_choices_for_connections) {
   expect("get_connection_prefs", "", preferences(480, true));
   EXPECT_EQ(content(home_ / "Zelto Remote" / "connection-prefs.json"),
             "{\n  \"relay_only\": true,\n  \"idle_timeout_minutes\": 480\n}");
+}
+
+TEST_F(Computer, opens_web_pages) {
+  add_program("xdg-open", "echo \"$1\" > \"$XDG_DATA_HOME/opened\"");
+  expect("open_browser", R"({"url":"https://example.com/help"})", {0, "null"});
+  EXPECT_EQ(content(home_ / "opened"), "https://example.com/help\n");
+  expect("open_browser", R"({"url":"http://example.com"})",
+         {1, "The browser destination must use HTTPS without embedded credentials"});
 }
 
 TEST_F(Computer, starts_with_the_desktop_when_asked) {
