@@ -17,8 +17,10 @@ struct LinkFaults {
   double doubled = 0;
   Duration delay = {};
   Duration jitter = {};  // further delay, different for each datagram, so that they overtake each other
-  double speed = 0;      // bytes a second; zero knows no limit
-  Duration queue = {};   // the longest that a datagram waits for the line; later ones are lost
+  Duration waver = {};   // further delay that changes at times, as over the air; datagrams keep their order
+  Duration waver_period = std::chrono::milliseconds(20);
+  double speed = 0;     // bytes a second; zero knows no limit
+  Duration queue = {};  // the longest that a datagram waits for the line; later ones are lost
 };
 
 /// One direction of a network for tests: carries datagrams late, twice, out of order or not at all.
@@ -36,10 +38,15 @@ public:
       line_free_ = std::max(line_free_, now) + std::chrono::duration_cast<Duration>(time);
       departure = line_free_;
     }
+    if (faults_.waver > Duration{}) {
+      if (departure >= next_change_) {
+        wavering_ = share_of(faults_.waver);
+        next_change_ = departure + faults_.waver_period;
+      }
+      departure = last_departure_ = std::max(last_departure_, departure + wavering_);
+    }
     for (int copies = chance(faults_.doubled) ? 2 : 1; copies > 0; --copies) {
-      const double late = std::uniform_real_distribution<double>(0, 1)(random_);
-      const auto jitter = std::chrono::duration_cast<Duration>(late * faults_.jitter);
-      under_way_.emplace(departure + faults_.delay + jitter, Bytes(datagram.begin(), datagram.end()));
+      under_way_.emplace(departure + faults_.delay + share_of(faults_.jitter), Bytes(datagram.begin(), datagram.end()));
     }
   }
 
@@ -58,6 +65,9 @@ public:
   std::size_t dropped_number = 0;  // loses exactly this datagram, counted from one
 
 private:
+  Duration share_of(Duration most) {
+    return std::chrono::duration_cast<Duration>(std::uniform_real_distribution<double>(0, 1)(random_) * most);
+  }
   bool chance(double share) { return std::bernoulli_distribution(share)(random_); }
 
   LinkFaults faults_;
@@ -65,6 +75,9 @@ private:
   std::multimap<Instant, Bytes> under_way_;
   std::size_t sent_ = 0;
   Instant line_free_;
+  Duration wavering_{};
+  Instant next_change_;
+  Instant last_departure_;
 };
 
 }  // namespace zelto::rtc

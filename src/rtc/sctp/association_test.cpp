@@ -271,6 +271,26 @@ TEST_F(SctpTest, AFileTransferFillsTheLineButDelaysNoKeystroke) {
   }
 }
 
+TEST_F(SctpTest, AFileTransferFillsALineThatWavers) {
+  for (const Duration delay : {10ms, 50ms}) {
+    SCOPED_TRACE(delay / 1ms);
+    make({.delay = delay, .waver = 20ms, .speed = 12.5e6, .queue = 500ms});
+    connect();
+    auto [file, file_there] = open({.label = "files"});
+    const std::string block(8192, 'f');
+    std::size_t blocks = 0;
+    const auto transfer = [&] {
+      while (put(file, block)) continue;
+      blocks += read_all(file_there).size();
+      return false;
+    };
+    run_until(transfer, 1s);
+    blocks = 0;
+    run_until(transfer, 5s);
+    EXPECT_GE(blocks * block.size(), 5 * 9'000'000U);
+  }
+}
+
 TEST_F(SctpTest, TellsHowMuchWaitsAndLetsASlowJobStayBehind) {
   make({.delay = 5ms, .speed = 1e5, .queue = 500ms});
   connect();

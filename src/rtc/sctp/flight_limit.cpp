@@ -5,23 +5,6 @@
 #include "rtc/sctp/chunks.hpp"
 
 namespace zelto::rtc {
-namespace {
-
-/// On the shortest paths answers are late because this computer or the other is busy, not because packets queue up.
-std::uint32_t smallest_window(Duration quickest) {
-  return quickest < std::chrono::microseconds(500) ? 128 : 16;
-}
-constexpr std::uint32_t largest_window = 4096;
-
-/// The time that our own packets may stand in queues. Long paths waver more.
-Duration most_delay(Duration quickest) {
-  return std::min<Duration>(std::chrono::milliseconds(2) + quickest / 4, std::chrono::milliseconds(7));
-}
-
-/// The path may change, so what was measured long ago does not count.
-constexpr Duration period = std::chrono::seconds(20);
-
-}  // namespace
 
 std::size_t FlightLimit::on_sent(Instant now, BytesView packet) {
   std::size_t size = 0;
@@ -30,17 +13,19 @@ std::size_t FlightLimit::on_sent(Instant now, BytesView packet) {
     ByteReader reader(contents);
     const auto number = reader.u32();
     if (type != ChunkType::data || contents.size() < data_header) return;
-    if (!last_sent_) acknowledged_ = *number - 1;
+    if (!last_sent_) last_answer_ = acknowledged_ = *number - 1;
     if (last_sent_ && !is_after(*number, *last_sent_)) return;
     last_sent_ = number;
     size += contents.size() - data_header;
   });
-  if (size > 0 && !watched_) {
-    watched_ = last_sent_;
-    watched_since_ = now;
-    most_in_flight_ = 0;
+  if (size == 0) return 0;
+  if (!departures_.empty() && departures_.back().time == now) {
+    departures_.back().last = *last_sent_;
+  } else {
+    departures_.push_back({*last_sent_, now});
   }
-  most_in_flight_ = std::max(most_in_flight_, in_flight());
+  if (!round_) round_ = Round{.end = *last_sent_, .start = now, .arrived_before = arrived()};
+  round_->most_in_flight = std::max(round_->most_in_flight, in_flight());
   return size;
 }
 
@@ -56,32 +41,35 @@ void FlightLimit::on_received(Instant now, BytesView packet) {
     if (*last_sent_ - *number > *last_sent_ - acknowledged_) return;
     acknowledged_ = *number;
     selectively_acknowledged_ = 0;
+    std::uint32_t newest = acknowledged_;
     for (std::uint32_t i = 0; i < *gaps; ++i) {
       const auto first = reader.u16();
       const auto last = reader.u16();
       if (!last || *last < *first) break;
       selectively_acknowledged_ += *last - *first + 1U;
+      newest = acknowledged_ + *last;
     }
     selectively_acknowledged_ = std::min(selectively_acknowledged_, *last_sent_ - acknowledged_);
-    if (watched_ && !is_after(*watched_, acknowledged_)) {
-      on_round_trip(now, now - watched_since_);
-      watched_.reset();
-    }
+    on_answer(now, newest);
   });
 }
 
-void FlightLimit::on_round_trip(Instant now, Duration time) {
-  if (now - period_start_ > period) {
-    quickest_before_ = std::exchange(quickest_, std::nullopt);
-    period_start_ = now;
-  }
-  quickest_ = std::min(quickest_.value_or(time), time);
-  const Duration quickest = std::min(*quickest_, quickest_before_.value_or(*quickest_));
-  if (time > quickest + most_delay(quickest)) {
-    window_ = std::max(std::min(window_, most_in_flight_) / 4 * 3, smallest_window(quickest));
-  } else if (most_in_flight_ >= window_) {
-    window_ = std::min(window_ / 4 * 5, largest_window);
-  }
+/// The newest packet that has arrived tells how long the way takes now. Others may only have waited for a lost one.
+void FlightLimit::on_answer(Instant now, std::uint32_t newest) {
+  if (!is_after(newest, last_answer_) || is_after(newest, *last_sent_)) return;
+  last_answer_ = newest;
+  while (is_after(newest, departures_.front().last)) departures_.pop_front();
+  const Duration time = now - departures_.front().time;
+  if (!round_) return;
+  round_->quickest = std::min(round_->quickest.value_or(time), time);
+  // A shorter time would only tell in what bursts the computers work.
+  constexpr Duration shortest = std::chrono::milliseconds(1);
+  const std::chrono::duration<double> duration = now - round_->start;
+  if (is_after(round_->end, acknowledged_) || duration < shortest) return;
+  window_.on_round_trip(now, {.quickest = *round_->quickest,
+                              .rate = (arrived() - round_->arrived_before) / duration.count(),
+                              .in_flight = round_->most_in_flight});
+  round_.reset();
 }
 
 }  // namespace zelto::rtc

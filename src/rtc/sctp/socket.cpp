@@ -100,6 +100,19 @@ void SctpSocket::on_packet(Instant now, BytesView packet) {
   flight_.on_received(now, packet);
   input(early_resets_.admit(packet));
   if (const auto reset = early_resets_.take()) input(*reset);
+  choose_patience();
+}
+
+/// The library lets its timer for lost packets run out in the middle of a transfer, too, and takes everything for lost
+/// that is under way for longer than usual. So it gets more time while later packets tell of a loss anyway.
+void SctpSocket::choose_patience() {
+  constexpr std::uint32_t transfer = 32;
+  const bool is_transferring = flight_.in_flight() >= transfer || (is_patient_ && !flight_.is_empty());
+  if (std::exchange(is_patient_, is_transferring) == is_transferring) return;
+  const std::uint32_t least = is_transferring ? 1000 : 200;
+  const sctp_rtoinfo times{.srto_initial = least, .srto_max = 2000, .srto_min = least};
+  const Turn turn(*this);
+  usrsctp_setsockopt(socket_, IPPROTO_SCTP, SCTP_RTOINFO, &times, sizeof times);
 }
 
 void SctpSocket::input(BytesView packet) {

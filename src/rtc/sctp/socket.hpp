@@ -88,6 +88,7 @@ private:
   void on_output(BytesView packet, bool is_own_turn) override;
   void queue(BytesView packet);
   void input(BytesView packet);
+  void choose_patience();
   std::optional<Event> read_notification(BytesView notification);
 
   const std::function<void()> call_;
@@ -100,6 +101,7 @@ private:
   std::size_t unsent_ = 0;  // bytes that the library has not put into packets yet
   FlightLimit flight_;
   EarlyResets early_resets_;
+  bool is_patient_ = false;
 
   Bytes buffer_;
   bool is_oversized_ = false;  // the message that is being read
