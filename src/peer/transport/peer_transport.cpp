@@ -87,6 +87,15 @@ rtc::ice::Settings ice_settings(bool relay_only) {
   return settings;
 }
 
+/// What a connection leaves behind is cleared away by the thread that all connections share. The end of the last
+/// reference waits for that, so it never comes on a thread of a session.
+std::shared_ptr<rtc::PeerConnection> make_connection(rtc::PeerConnectionOptions options) {
+  auto connection = std::make_unique<rtc::PeerConnection>(std::move(options));
+  return {connection.release(), [](rtc::PeerConnection* last) {
+            async::run_blocking([last = std::shared_ptr<rtc::PeerConnection>(last)]() mutable { last.reset(); });
+          }};
+}
+
 async::Awaitable<std::optional<StreamTurn>> find_stream_relays(std::string bind_address,
                                                                std::vector<rtc::ice::Server> servers) {
   try {
@@ -114,7 +123,7 @@ async::Awaitable<PeerTransport> build_peer_transport(TransportConfig config) {
   options.handler = std::make_shared<TransportEventHandler>(transport);
   options.bind_address = std::move(config.bind_address);
   try {
-    transport.peer_connection = std::make_shared<rtc::PeerConnection>(std::move(options));
+    transport.peer_connection = make_connection(std::move(options));
   } catch (const EngineError& error) {
     throw TransportError(Kind::web_rtc, error.what());
   }

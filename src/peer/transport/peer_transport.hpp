@@ -29,7 +29,7 @@ struct GatheringProgress {
 
 /// The connection of one session to the other computer, and what arrives on it.
 struct PeerTransport {
-  std::shared_ptr<rtc::PeerConnection> peer_connection;
+  std::shared_ptr<rtc::PeerConnection> peer_connection;  // whoever drops it last need not wait for its end
   async::QueueReceiver<rtc::DataChannel> incoming_channels;
   async::QueueReceiver<rtc::RemoteTrack> remote_tracks;
   async::QueueReceiver<rtc::ice::CandidateRecord> local_candidates;

@@ -90,6 +90,20 @@ TEST(PeerTransport, closes_channels_when_too_many_wait) {
   run(open_many_channels());
 }
 
+async::Awaitable<> drop_while_others_work() {
+  std::optional<TransportPair> pair = co_await TransportPair::make();
+  co_await pair->connect(pair->viewer.local_offer);
+  // All connections share this thread.
+  boost::asio::post(rtc::default_transport_runtime()->executor(), [] { std::this_thread::sleep_for(500ms); });
+  const Instant start = SteadyClock::now();
+  pair.reset();
+  EXPECT_LT(SteadyClock::now() - start, 250ms);
+}
+
+TEST(PeerTransport, is_dropped_without_waiting) {
+  run(drop_while_others_work());
+}
+
 async::Awaitable<> fail(std::vector<wire::IceServer> servers, std::string sentence, Duration limit) {
   const Instant start = SteadyClock::now();
   try {
