@@ -8,6 +8,7 @@
 #include <boost/asio/write.hpp>
 
 #include "account/browser/callback_request.hpp"
+#include "async/open_socket.hpp"
 #include "async/task.hpp"
 #include "async/within.hpp"
 #include "base/error.hpp"
@@ -63,11 +64,12 @@ async::Awaitable<> serve_sign_in_callback(tcp::socket browser, std::uint16_t por
 }  // namespace
 
 tcp::acceptor open_private_listener(const async::Executor& executor) {
-  try {
-    return {executor, {boost::asio::ip::address_v4::loopback(), 0}};
-  } catch (const boost::system::system_error&) {
-    throw EngineError("Cannot open the private sign-in callback");
-  }
+  tcp::acceptor listener(executor);
+  boost::system::error_code error = async::open_socket(listener, tcp::v4());
+  if (!error) listener.bind({boost::asio::ip::address_v4::loopback(), 0}, error);
+  if (!error) listener.listen(tcp::acceptor::max_listen_connections, error);
+  require(!error, "Cannot open the private sign-in callback");
+  return listener;
 }
 
 async::Awaitable<> accept_sign_in_callbacks(tcp::acceptor listener, SecretText state, Codes codes) {

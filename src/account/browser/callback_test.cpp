@@ -8,6 +8,7 @@
 #include "account/browser/callback_request.hpp"
 #include "account/browser/callback_server.hpp"
 #include "account/browser/sign_in_answer.hpp"
+#include "async/inherited_sockets.hpp"
 #include "async/runtime.hpp"
 #include "base/error.hpp"
 
@@ -90,6 +91,14 @@ TEST(SignInAnswer, is_read_from_the_address_that_calls_the_application) {
       {"no address", "none"},
   };
   for (const auto& [address, expected] : cases) EXPECT_EQ(tell(address), expected) << address.substr(0, 200);
+}
+
+TEST(PrivateListener, is_not_given_to_the_browser) {
+  const async::Runtime runtime({.name = "test"});
+  const auto before = async::inherited_sockets();
+  const tcp::acceptor listener = open_private_listener(runtime.executor());
+  EXPECT_TRUE(listener.local_endpoint().address().is_loopback());
+  EXPECT_EQ(async::inherited_sockets(), before);
 }
 
 /// A listener for one sign-in, and browsers that come to it.
