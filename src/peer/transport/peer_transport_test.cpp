@@ -1,4 +1,5 @@
 #include <cstdlib>
+#include <future>
 
 #include "base/error.hpp"
 #include "peer/transport/description_text.hpp"
@@ -93,11 +94,14 @@ TEST(PeerTransport, closes_channels_when_too_many_wait) {
 async::Awaitable<> drop_while_others_work() {
   std::optional<TransportPair> pair = co_await TransportPair::make();
   co_await pair->connect(pair->viewer.local_offer);
+  std::promise<void> dropped;
+  std::promise<bool> came_first;
   // All connections share this thread.
-  boost::asio::post(rtc::default_transport_runtime()->executor(), [] { std::this_thread::sleep_for(500ms); });
-  const Instant start = SteadyClock::now();
+  boost::asio::post(rtc::default_transport_runtime()->executor(),
+                    [&] { came_first.set_value(dropped.get_future().wait_for(10s) == std::future_status::ready); });
   pair.reset();
-  EXPECT_LT(SteadyClock::now() - start, 250ms);
+  dropped.set_value();
+  EXPECT_TRUE(came_first.get_future().get());
 }
 
 TEST(PeerTransport, is_dropped_without_waiting) {
