@@ -3,6 +3,7 @@
 #include <chrono>
 #include <limits>
 
+#include "account/failure_of.hpp"
 #include "async/one_shot.hpp"
 #include "async/task.hpp"
 #include "base/error.hpp"
@@ -46,13 +47,9 @@ async::Awaitable<> wait_for_supervisor(async::Task<> supervisor) {
 
 /// Does all the steps, and gives the first failure.
 async::Awaitable<std::optional<std::string>> clear_up(EngineCore core) {
-  std::optional<std::string> failure;
-  try {
-    co_await core.media_owners->wait_for_all();
-  } catch (const EngineError& problem) {
-    failure = problem.what();
-  }
-  co_return failure;
+  const auto media = co_await account::failure_of(core.media_owners->wait_for_all());
+  const auto recordings = co_await account::failure_of(core.recordings->finish_all());
+  co_return media ? media : recordings;
 }
 
 async::Awaitable<> depart(EngineCore core, Departure departure, async::Reply<std::optional<std::string>> ended) {

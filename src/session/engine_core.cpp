@@ -17,6 +17,7 @@ EngineCore new_engine_core(std::string_view data_dir, std::shared_ptr<platform::
           .shared = std::make_shared<async::Locked<EngineSharedState>>(),
           .device_identity = std::make_shared<account::IdentityCell>(),
           .media_owners = std::make_shared<MediaOwnerRegistry>(),
+          .recordings = std::make_shared<RecordingRegistry>(),
           .peers = nullptr,
           .seat = std::move(seat),
           .mirrors = std::make_shared<media::SessionMirrors>()};

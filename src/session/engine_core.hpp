@@ -13,6 +13,7 @@
 #include "session/engine_shared_state.hpp"
 #include "session/media_owners.hpp"
 #include "session/parts.hpp"
+#include "session/recording_registry.hpp"
 
 namespace zelto::session {
 
@@ -25,6 +26,7 @@ struct EngineCore {
   std::shared_ptr<async::Locked<EngineSharedState>> shared;
   std::shared_ptr<account::IdentityCell> device_identity;
   std::shared_ptr<MediaOwnerRegistry> media_owners;
+  std::shared_ptr<RecordingRegistry> recordings;
   std::shared_ptr<PeerLauncher> peers;  // put in by the engine
   std::shared_ptr<platform::Seat> seat;
   std::shared_ptr<media::SessionMirrors> mirrors;

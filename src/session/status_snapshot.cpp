@@ -14,14 +14,23 @@ const SessionEntry* shown_entry(EngineSharedState& shared) {
   return find_active_session_entry(shared.sessions);
 }
 
-EngineStatus take_snapshot(EngineSharedState& shared, const Moment& now) {
+/// Only who watches can record.
+void show_recording(SessionView& view, RecordingRegistry& recordings) {
+  if (view.phase != Phase::active || !view.session) return;
+  view.recording = recordings.recording_status_for_session(*view.session);
+  view.recording_parts = recordings.recording_entry_texts(*view.session);
+}
+
+EngineStatus take_snapshot(EngineSharedState& shared, RecordingRegistry& recordings, const Moment& now) {
   forget_ended_password_session(shared);
   EngineStatus status = shared.status;
   const bool stopping = shared.stopping.is_raised();
-  status.sessions = collect_agent_session_summaries(shared.sessions, stopping, now);
+  if (!status.sharing) show_recording(status, recordings);
+  status.sessions = collect_agent_session_summaries(shared.sessions, recordings, stopping, now);
   if (const SessionEntry* entry = shown_entry(shared)) {
     apply_session_entry_to_status(status, *std::ranges::find(status.sessions, entry->id, &SessionSnapshot::id));
   }
+  if (!status.session) status.previous_recording = recordings.current_recording_status();
   if (status.support_code_expiry && now.instant >= *status.support_code_expiry) status.support_code.reset();
   if ((stopping || shared.link.is_stopped()) && status.show_stopped() && shared.video) {
     shared.video->reset_video_delivery();
@@ -32,12 +41,14 @@ EngineStatus take_snapshot(EngineSharedState& shared, const Moment& now) {
 
 }  // namespace
 
-std::vector<SessionSnapshot> collect_agent_session_summaries(const SessionRegistry& sessions, bool stopping,
+std::vector<SessionSnapshot> collect_agent_session_summaries(const SessionRegistry& sessions,
+                                                             RecordingRegistry& recordings, bool stopping,
                                                              const Moment& now) {
   std::vector<SessionSnapshot> summaries;
   summaries.reserve(sessions.size());
   for (const SessionEntry& entry : sessions) {
     SessionSnapshot& summary = summaries.emplace_back(session_entry_summary(entry, now));
+    show_recording(summary, recordings);
     if ((stopping || session_entry_has_ended(entry)) && summary.show_stopped()) entry.video->reset_video_delivery();
   }
   return summaries;
@@ -51,7 +62,7 @@ void forget_ended_password_session(EngineSharedState& shared) {
 
 async::Awaitable<EngineStatus> build_remote_status(EngineCore core) {
   auto shared = co_await core.shared->lock();
-  EngineStatus status = take_snapshot(*shared, Moment());
+  EngineStatus status = take_snapshot(*shared, *core.recordings, Moment());
   shared.unlock();
   // Now and then this writes a file.
   co_await async::blocking([is_live = session_phase_is_live(status.phase)] { note_session_state(is_live); });

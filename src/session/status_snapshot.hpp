@@ -11,7 +11,8 @@ namespace zelto::session {
 async::Awaitable<EngineStatus> build_remote_status(EngineCore core);
 
 /// The sessions as they are to be shown. One that lost its connection gives up its video.
-std::vector<SessionSnapshot> collect_agent_session_summaries(const SessionRegistry& sessions, bool stopping,
+std::vector<SessionSnapshot> collect_agent_session_summaries(const SessionRegistry& sessions,
+                                                             RecordingRegistry& recordings, bool stopping,
                                                              const Moment& now);
 
 /// Forgets the end of a session that was opened with a one-time password, once neither the main session nor the one
