@@ -1,6 +1,9 @@
+#include <fmt/format.h>
+
 #include <chrono>
 
 #include "account/device_ticket.hpp"
+#include "platform/log.hpp"
 #include "registration/account_identity.hpp"
 #include "registration/handlers.hpp"
 #include "registration/peer_identity.hpp"
@@ -46,7 +49,8 @@ async::Awaitable<Errands::Step> fetch_ticket(std::shared_ptr<account::IdentityCe
   std::optional<wire::DeviceTicket> ticket;
   try {
     ticket = co_await request_device_ticket(std::move(identity), std::move(binding), authorization);
-  } catch (const EngineError&) {
+  } catch (const EngineError& failure) {
+    platform::append_log_line("signaling", fmt::format("no new device ticket: {}", failure.what()));
   }
   co_return [ticket = std::move(ticket),
              authorization = std::move(authorization)](RegistrationState& state) mutable -> async::Awaitable<> {

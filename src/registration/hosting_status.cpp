@@ -14,6 +14,8 @@ using session::UnattendedChange;
 
 constexpr std::uint16_t startup_host_ticket = 2;
 constexpr std::uint16_t without_end = 65'535;
+constexpr const char* ready_for_person = "Ready for an attended connection";
+constexpr const char* verifying = "Verifying unattended startup sharing";
 constexpr std::size_t most_online = 256;
 
 bool is_support_host(const RegistrationState& state) {
@@ -34,7 +36,7 @@ void begin_unattended_access(EngineStatus& status, const RegistrationMode& mode)
 
 const char* message_when_ready(const EngineStatus& status, const RegistrationMode& mode) {
   if (std::holds_alternative<mode::SupportHost>(mode)) return "Share this ID with the person helping you";
-  return status.unattended_display ? "Verifying unattended startup sharing" : "Ready for an attended connection";
+  return status.unattended_display ? verifying : ready_for_person;
 }
 
 void show_online(std::vector<std::uint32_t>& online, const std::vector<std::uint32_t>& asked,
@@ -99,8 +101,10 @@ async::Awaitable<> handle(RegistrationState& state, server::PairingStatus messag
 async::Awaitable<> handle(RegistrationState& state, server::UnattendedStatus message) {
   const bool is_startup_host = state.device.ticket.version == startup_host_ticket;
   co_await state.update([&](EngineSharedState& shared) {
-    settle_unattended_status(shared.status, message.enabled);
-    if (is_startup_host && message.enabled) shared.status.message = "Ready for policy-approved unattended access";
+    EngineStatus& status = shared.status;
+    settle_unattended_status(status, message.enabled);
+    if (!is_startup_host && status.message == verifying) status.message = ready_for_person;
+    if (is_startup_host && message.enabled) status.message = "Ready for policy-approved unattended access";
   });
   require(!is_startup_host || message.enabled, "The broker refused unattended startup sharing");
 }

@@ -30,7 +30,9 @@ EngineStatus take_snapshot(EngineSharedState& shared, RecordingRegistry& recordi
   if (const SessionEntry* entry = shown_entry(shared)) {
     apply_session_entry_to_status(status, *std::ranges::find(status.sessions, entry->id, &SessionSnapshot::id));
   }
-  if (!status.session) status.previous_recording = recordings.current_recording_status();
+  if (const auto last = status.session ? std::nullopt : recordings.current_recording_status()) {
+    status.previous_recording = last;
+  }
   if (status.support_code_expiry && now.instant >= *status.support_code_expiry) status.support_code.reset();
   if ((stopping || shared.link.is_stopped()) && status.show_stopped() && shared.video) {
     shared.video->reset_video_delivery();

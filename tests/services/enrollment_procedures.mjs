@@ -53,9 +53,14 @@ export const writes = {
 
 /// Computers speak for themselves here, so that the key that everybody has is enough.
 export const open = {
+  /// A key keeps its number. As soon as the device belongs to somebody, it may register for them.
   remote_quick_phone_register: (state, account, { device_name, key_material }) => {
-    const device = insert(state.devices, { name: device_name, os: 'windows' });
-    return [{ connection_id: enroll(state, device, key_material).connection_id }];
+    const row =
+      state.remote_device_enrollments.find((each) => each.public_key === key_material && !each.revoked_at) ??
+      enroll(state, insert(state.devices, { name: device_name, os: 'windows' }), key_material);
+    const { profile_id: profile } = find(state.devices, { id: row.device_id });
+    const { connection_id, device_id, generation } = row;
+    return [profile ? { connection_id, device_id, generation, profile, tenant: profile } : { connection_id }];
   },
 
   remote_device_self_remove: (
