@@ -82,20 +82,20 @@ TEST_F(HostActionsTest, tell_of_a_refusal) {
     script.protection_failure = Failure::not_found();
     script.computer_failure = Failure::access_denied();
   });
-  const HostControl control = actions.begin_control();
+  std::optional<HostControl> control = actions.begin_control();
   const std::pair<const char*, const char*> cases[] = {
       {"privacy", "The protection did not start"},
       {"block", "The protection did not start"},
       {"restart", "Windows did not allow the restart"},
       {"lock", "Windows did not lock the computer"},
   };
-  for (const auto& [action, sentence] : cases) EXPECT_EQ(run(control, action), sentence) << action;
+  for (const auto& [action, sentence] : cases) EXPECT_EQ(run(*control, action), sentence) << action;
 
   testing::internal::CaptureStderr();
-  control.run_host_action("lock\x1b[2J");
-  control.run_host_action("lock:\x1b[2J");
-  while (seat->take_log().size() < 1) std::this_thread::sleep_for(1ms);
-  std::this_thread::sleep_for(50ms);
+  control->run_host_action("lock\x1b[2J");
+  control->run_host_action("lock:\x1b[2J");
+  control.reset();
+  log_of_the_end();
   EXPECT_EQ(testing::internal::GetCapturedStderr(),
             "host action lock?[2J: This action is not available on the remote computer\n"
             "host action lock:?[2J: Windows did not lock the computer\n");

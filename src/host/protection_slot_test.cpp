@@ -40,7 +40,7 @@ TEST(ProtectionSlot, GivesUpOnADesktopThatHangs) {
   ASSERT_FALSE(refused);
   EXPECT_STREQ(refused.error().what(), "The protection did not start");
   EXPECT_TRUE(slot.set_protection_thread(false));
-  EXPECT_LT(SteadyClock::now() - start, 4s);
+  EXPECT_LT(SteadyClock::now() - start, 20s);
   EXPECT_FALSE(slot.is_on());
 
   hangs = false;

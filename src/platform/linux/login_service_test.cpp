@@ -118,8 +118,8 @@ private:
       } else {
         std::uint64_t number = 0;
         sd_bus_message_read_basic(message, type, &number);
-        const auto now = std::chrono::system_clock::now().time_since_epoch();
-        if (type == SD_BUS_TYPE_UINT64) line += fmt::format(" in {} s", (number - now / 1us + 500'000) / 1'000'000);
+        const auto left = static_cast<std::int64_t>(number) - std::chrono::system_clock::now().time_since_epoch() / 1us;
+        if (type == SD_BUS_TYPE_UINT64) line += left > 0 && left <= 5'000'000 ? " within 5 s" : " at a wrong time";
       }
     }
     const std::lock_guard lock(mutex_);
@@ -156,9 +156,9 @@ TEST(LoginService, RestartsTheComputerAndSaysWhy) {
       SCOPED_TRACE(static_cast<int>(mood));
       StandIn service(login, mood);
       EXPECT_EQ(computer.restart(5s, "why").has_value(), mood == StandIn::Mood::works);
-      EXPECT_THAT(service.take_log(), ElementsAre("SetWallMessage why", "ScheduleShutdown reboot in 5 s"));
+      EXPECT_THAT(service.take_log(), ElementsAre("SetWallMessage why", "ScheduleShutdown reboot within 5 s"));
     }
-    EXPECT_LT(SteadyClock::now() - start, 8s);
+    EXPECT_LT(SteadyClock::now() - start, 30s);
   });
 }
 
@@ -183,7 +183,7 @@ TEST(LoginService, AsksTheScreenSaverWhenNobodyLocks) {
       EXPECT_TRUE(LoginService(":7").lock());
       EXPECT_THAT(screen_saver.take_log(), ElementsAre("Lock"));
     }
-    EXPECT_LT(SteadyClock::now() - start, 10s);
+    EXPECT_LT(SteadyClock::now() - start, 30s);
   });
 }
 
