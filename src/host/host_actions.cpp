@@ -8,6 +8,7 @@
 
 #include "base/text.hpp"
 #include "host/wake_on_lan.hpp"
+#include "platform/message.hpp"
 
 namespace zelto::host {
 namespace {
@@ -67,8 +68,7 @@ void HostControl::run_host_action(const std::string& action, Report report) cons
 void HostControl::run_host_action(const std::string& action) const {
   run_host_action(action, [action](const HostActionResult& result) {
     if (result) return;
-    const std::string line = fmt::format("host action {}: {}\n", printable(action), result.error().what());
-    std::fputs(line.c_str(), stderr);
+    platform::write_message(stderr, fmt::format("host action {}: {}", printable(action), result.error().what()));
   });
 }
 

@@ -4,6 +4,8 @@
 
 #include <cstdio>
 
+#include "platform/message.hpp"
+
 namespace zelto::media {
 
 tl::expected<H264Decoder, DecoderError> open_h264_decoder(PictureLimit limit, platform::HardwareCodecs& codecs) {
@@ -14,10 +16,8 @@ tl::expected<H264Decoder, DecoderError> open_h264_decoder(PictureLimit limit, pl
   auto device = codecs.open_decoder();
   if (device) return H264Decoder(HardwareDecoder(limit, std::move(*device)));
 
-  // Not printed by the formatter, which throws when nobody takes the text.
-  const auto reason =
-      fmt::format("MF H.264 decoder unavailable (0x{:08X}); falling back to OpenH264\n", device.error().code);
-  std::fputs(reason.c_str(), stderr);
+  platform::write_message(
+      stderr, fmt::format("MF H.264 decoder unavailable (0x{:08X}); falling back to OpenH264", device.error().code));
   auto software = open_software_decoder(limit);
   if (!software) return tl::unexpected(software.error());
   return H264Decoder(std::move(*software));
