@@ -59,6 +59,11 @@ async::Awaitable<tl::expected<Uuid, media::InputSessionError>> HostInputInjector
   co_return sessions->open(grant, BootClock::now());
 }
 
+async::Awaitable<InputSessionResult> HostInputInjector::renew_input_session(Uuid session, wire::SessionConsent grant) {
+  const auto sessions = co_await sessions_->lock();
+  co_return sessions->renew(session, grant, BootClock::now());
+}
+
 async::Awaitable<InputSessionResult> HostInputInjector::inject_input_for_session(Uuid session,
                                                                                  wire::AuthenticatedPeer sender,
                                                                                  wire::Input packet) {

@@ -23,6 +23,9 @@ public:
   HostInputInjector& operator=(const HostInputInjector&) = delete;
 
   async::Awaitable<tl::expected<Uuid, media::InputSessionError>> open_input_session(wire::SessionConsent grant);
+
+  /// The session goes on with the grant of another connection, and with what it holds.
+  async::Awaitable<InputSessionResult> renew_input_session(Uuid session, wire::SessionConsent grant);
   async::Awaitable<InputSessionResult> inject_input_for_session(Uuid session, wire::AuthenticatedPeer sender,
                                                                 wire::Input packet);
 

@@ -61,6 +61,13 @@ tl::expected<Uuid, media::InputSessionError> InputSessions::open(const wire::Ses
   return session;
 }
 
+InputSessionResult InputSessions::renew(const Uuid& session, const wire::SessionConsent& grant, BootInstant now) {
+  const auto known = grants_.find(session);
+  if (known == grants_.end() || !grant.input_allowed(now)) return tl::unexpected(media::NoActiveGrant{});
+  known->second = grant;
+  return {};
+}
+
 InputSessionResult InputSessions::inject(const Uuid& session, const wire::AuthenticatedPeer& sender, wire::Input packet,
                                          BootInstant now) {
   const auto grant = grants_.find(session);

@@ -24,6 +24,9 @@ public:
 
   tl::expected<Uuid, media::InputSessionError> open(const wire::SessionConsent& grant, BootInstant now);
 
+  /// The session goes on with another grant, and with what it holds.
+  InputSessionResult renew(const Uuid& session, const wire::SessionConsent& grant, BootInstant now);
+
   InputSessionResult inject(const Uuid& session, const wire::AuthenticatedPeer& sender, wire::Input input,
                             BootInstant now);
 

@@ -30,6 +30,7 @@ struct LiveConnection {
   std::vector<std::string> peer_capabilities;  // what the other program can do
   std::vector<std::string> host_actions;       // what the host offers to do for the viewer
   std::vector<std::string> displays;           // on the host: what the viewer can choose from, by index
+  std::uint16_t display_count = 0;             // on the viewer: how many those are
   std::uint16_t first_display = 0;             // the index with which both sides begin
   bool peer_knows_input_results = false;       // on the host
 

@@ -3,6 +3,7 @@
 #include <chrono>
 
 #include "platform/scripted/virtual_server.hpp"
+#include "platform/scripted/watcher_window.hpp"
 #include "support/local_services.hpp"
 #include "support/signed_in_computer.hpp"
 #include "support/test_home.hpp"
@@ -45,6 +46,22 @@ TEST_F(Session, one_person_sees_the_screen_of_another) {
   viewer_.reach("ready");
   EXPECT_TRUE(host_.quit());
   EXPECT_TRUE(viewer_.quit());
+}
+
+TEST_F(Session, one_person_types_on_the_computer_of_another) {
+  platform::WatcherWindow window(screen_.display());
+  const std::string session = begin();
+  ASSERT_TRUE(viewer_.next_picture(session, 20s));
+  const std::string typed = "Grüße, мир 漢字";
+  EXPECT_TRUE(viewer_.input(session, json::object({{"kind", "text"}, {"text", typed}})));
+  EXPECT_EQ(window.wait_for_text(typed.size()), typed);
+  EXPECT_TRUE(viewer_.input(session, json::object({{"kind", "key"}, {"usage", 225}, {"down", true}})));
+  window.events_until([](const auto& events) { return !events.empty() && events.back() == "key Shift_L"; });
+  EXPECT_EQ(window.held_down().size(), 1u);
+  EXPECT_TRUE(viewer_.quit());
+  window.events_until([](const auto& events) { return events.back() == "key release Shift_L"; });
+  EXPECT_THAT(window.held_down(), testing::IsEmpty());
+  EXPECT_TRUE(host_.quit());
 }
 
 }  // namespace

@@ -1,12 +1,21 @@
 #include "peer/session/features.hpp"
 
 #include "features/chat/chat_task.hpp"
+#include "features/input/input_sender.hpp"
+#include "host/remote_input.hpp"
+#include "host/viewer_wishes.hpp"
 #include "peer/session/idle_limit.hpp"
 
 namespace zelto::peer {
 
 void start_features(const session::LiveConnection& connection, async::TaskGroup& tasks) {
-  if (connection.session->facts.is_host) tasks.start(end_when_idle(connection));
+  if (connection.session->facts.is_host) {
+    tasks.start(end_when_idle(connection));
+    tasks.start(host::take_remote_input(connection));
+    tasks.start(host::follow_viewer_wishes(connection));
+  } else {
+    tasks.start(features::send_input(connection));
+  }
   tasks.start(features::run_chat_task(connection));
 }
 

@@ -43,8 +43,10 @@ async::Awaitable<HostOffer> describe_host(const PeerLink& link, std::shared_ptr<
   const auto knows_all = std::ranges::find(viewer.capabilities, "allmon") != viewer.capabilities.end();
   HostOffer offer;
   if (control && viewer.wants_displays) {
-    offer.displays = co_await async::blocking(
-        [seat, display, knows_all] { return media::display_choice_ids(*seat, display, knows_all); });
+    // The viewer may have chosen all displays meanwhile, and can still choose one of them.
+    offer.displays = co_await async::blocking([seat, accepted = link.facts().grants.source, knows_all] {
+      return media::display_choice_ids(*seat, accepted, knows_all);
+    });
   }
   if (offer.displays.size() > most_displays) offer.displays.resize(most_displays);
 

@@ -108,6 +108,8 @@ async::Awaitable<std::optional<std::string>> carry(PeerLink& link) {
   } catch (const EngineError& error) {
     reason = error.what();
   }
+  // At once: a key that the viewer held would go on repeating.
+  co_await link.tasks.stop();
   const auto& flags = link.start.flags;
   const bool is_replaced = flags.hold_end.get();
   const bool peer_left = reason && link.stage == Stage::open && co_await peer_has_left(link);
@@ -115,7 +117,6 @@ async::Awaitable<std::optional<std::string>> carry(PeerLink& link) {
   // What fails at the end may be just the first to notice it.
   if (reason && (peer_left || is_replaced) && co_await is_told_to_end(link)) reason.reset();
   if (reason && !peer_left) flags.media_down.raise();
-  co_await link.tasks.stop();
   try {
     co_await close(link.transport);
   } catch (const EngineError& error) {

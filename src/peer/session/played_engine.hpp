@@ -21,7 +21,7 @@ struct PlayedEngine {
 
   /// `display` is the X server that it shares.
   static PlayedEngine at(const std::filesystem::path& folder, std::string display) {
-    PlayedEngine engine{.core = session::new_engine_core(folder.string())};
+    PlayedEngine engine{.core = session::new_engine_core(folder.string(), platform::x11_seat(display))};
     engine.core.peers = std::make_shared<PeerConnections>([display] { return platform::x11_seat(display); });
     return engine;
   }

@@ -20,9 +20,8 @@ using session::LiveConnection;
 /// Shows the application what the host offers.
 async::Awaitable<> publish_offer(const LiveConnection& connection, const AnswerLines& host) {
   co_await connection.update([&](const session::RunningSession& session) {
-    const bool control = connection.grant.control;
     session.view.peer_features = host.capabilities;
-    session.view.displays = control ? host.displays : 0;
+    session.view.displays = connection.display_count;
     session.view.display = host.display;
     session.view.display_all = host.has_all_displays;
     session.view.host_actions = connection.host_actions;
@@ -62,6 +61,7 @@ async::Awaitable<> run_viewer_side(std::shared_ptr<PeerLink> link, std::optional
   connection.host_actions = answer.host_actions;
   if (!connection.grant.control)
     std::erase_if(connection.host_actions, [](const auto& name) { return name != "quality"; });
+  connection.display_count = connection.grant.control ? answer.displays : 0;
   connection.first_display = answer.display;
   connection.video = screen->video();
   screen->set_control(connection.control, wanted_reports(connection));

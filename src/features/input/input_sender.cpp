@@ -1,0 +1,184 @@
+#include "features/input/input_sender.hpp"
+
+#include <fmt/format.h>
+
+#include <algorithm>
+#include <chrono>
+#include <deque>
+
+#include "base/overloaded.hpp"
+#include "features/input/unanswered_input.hpp"
+#include "session/connection_turns.hpp"
+
+namespace zelto::features {
+namespace {
+
+using namespace std::chrono_literals;
+using session::InputRequest;
+using session::LiveConnection;
+namespace input = wire::input;
+
+constexpr std::size_t most_waiting_requests = 256;
+constexpr std::size_t most_unanswered_packets = 64;
+constexpr std::size_t longest_action = 40;
+
+/// What the application wants sent. It waits here while one connection takes over from another. A part of the session.
+class InputLine : public session::ConnectionTurns {
+public:
+  struct Waiting {
+    async::QueueReceiver<InputRequest> arriving;
+    std::deque<InputRequest> requests;
+
+    void take_arrived() {
+      while (requests.size() < most_waiting_requests) {
+        auto arrived = arriving.try_take();
+        if (!arrived || !*arrived) return;
+        add(std::move(**arrived));
+      }
+    }
+
+    /// Only the last of several places matters to which the pointer goes one after the other.
+    void add(InputRequest request) {
+      const auto is_position = [](const InputRequest& r) { return std::holds_alternative<input::Position>(r.event); };
+      if (!requests.empty() && is_position(requests.back()) && is_position(request)) requests.pop_back();
+      requests.push_back(std::move(request));
+    }
+  };
+
+  InputLine() : InputLine(async::make_queue<InputRequest>(most_waiting_requests)) {}
+
+  const async::QueueSender<InputRequest> sender;
+  async::Locked<Waiting> waiting;  // by the connection that sends
+
+private:
+  explicit InputLine(async::QueueEnds<InputRequest> queue)
+      : sender(std::move(queue.sender)), waiting(Waiting{std::move(queue.receiver), {}}) {}
+};
+
+/// The sending of one connection.
+class InputSender {
+public:
+  explicit InputSender(const LiveConnection& connection)
+      : connection_(connection), display_(connection.first_display) {}
+
+  /// As long as it is this connection's turn, and until the host has answered.
+  async::Awaitable<> send_while_in_turn(InputLine::Waiting& waiting, async::CellReader<std::uint64_t>& turns,
+                                        std::uint64_t own) {
+    auto answers = unanswered_->answers();
+    while (true) {
+      waiting.take_arrived();
+      const bool has_room = unanswered_->size() < most_unanswered_packets;
+      if (has_room && !waiting.requests.empty()) {
+        InputRequest request = std::move(waiting.requests.front());
+        waiting.requests.pop_front();
+        co_await send(std::move(request));
+      }
+      const bool may_go_on = has_room && !waiting.requests.empty();
+      auto ready = co_await async::race(turns, async::when(may_go_on, now_), answers,
+                                        async::when(waiting.requests.size() < most_waiting_requests, waiting.arriving),
+                                        async::at(unanswered_->next_deadline()));
+      if (const auto* const turn = std::get_if<0>(&ready); turn != nullptr && *turn != own) break;
+      if (auto* const arrived = std::get_if<3>(&ready); arrived != nullptr && *arrived)
+        waiting.add(std::move(**arrived));
+      unanswered_->expire(SteadyClock::now());
+    }
+    // Letters would change places if the next connection was faster.
+    while (unanswered_->is_awaited()) {
+      co_await async::race(answers, async::at(unanswered_->next_deadline()));
+      unanswered_->expire(SteadyClock::now());
+    }
+  }
+
+  const std::shared_ptr<UnansweredInput>& unanswered() const { return unanswered_; }
+
+private:
+  async::Awaitable<> send(InputRequest request) {
+    const Instant now = SteadyClock::now();
+    if (now >= request.deadline) {
+      request.answer.send(refusal("The input command expired"));
+    } else if (const auto* const selection = std::get_if<input::SelectDisplay>(&request.event)) {
+      co_await select_display(selection->index, request.answer);
+    } else if (const auto* const action = std::get_if<input::Action>(&request.event)) {
+      co_await ask_for(action->name, request.answer);
+    } else if (!connection_.grant.control) {
+      request.answer.send(refusal("Keyboard control is not permitted"));
+    } else {
+      const auto event = wire::input_from_event(request.event, display_);
+      const auto packet = event ? wire::encode_input_packet(*event) : std::nullopt;
+      if (!packet) {
+        request.answer.send(refusal(wire::input_packet_error_text));
+        co_return;
+      }
+      // The answer may be here before the sending has ended.
+      unanswered_->add({std::min(now + 2s, request.deadline + 500ms), std::move(request.answer)});
+      co_await send_record(*packet, "Input transmission");
+    }
+  }
+
+  async::Awaitable<> select_display(std::uint16_t index, async::Reply<InputRequest::Answer>& answer) {
+    if (!connection_.grant.control || index > 255 || index >= connection_.display_count) {
+      answer.send(refusal("This display is not available"));
+      co_return;
+    }
+    SecretBytes record = secret_bytes("zelto-display-select-v1");
+    record.push_back(static_cast<std::uint8_t>(index));
+    co_await send_record(record, "Display selection");
+    display_ = index;
+    answer.send(true);
+  }
+
+  async::Awaitable<> ask_for(std::string_view action, async::Reply<InputRequest::Answer>& answer) {
+    const std::string_view word = action.substr(0, action.find(':'));
+    const auto& offered = connection_.host_actions;
+    if (action.size() > longest_action || (word != "quality" && !connection_.grant.control) ||
+        std::ranges::find(offered, word) == offered.end()) {
+      answer.send(refusal("This action is not available on the remote computer"));
+      co_return;
+    }
+    SecretBytes record = secret_bytes("zelto-action-v1:");
+    record.insert(record.end(), action.begin(), action.end());
+    co_await send_record(record, "The action request");
+    answer.send(true);
+  }
+
+  async::Awaitable<> send_record(BytesView record, std::string_view purpose) {
+    const async::Sent sent = co_await connection_.control->send(record);
+    if (sent == async::Sent::closed) throw EngineError(fmt::format("{} failed: the connection is closed", purpose));
+    if (sent == async::Sent::full) throw EngineError(fmt::format("{} timed out: the connection is stuck", purpose));
+  }
+
+  static SecretBytes secret_bytes(std::string_view text) { return {text.begin(), text.end()}; }
+  static tl::unexpected<EngineError> refusal(std::string_view sentence) {
+    return tl::unexpected(EngineError(std::string(sentence)));
+  }
+
+  const LiveConnection connection_;
+  const std::shared_ptr<UnansweredInput> unanswered_ = std::make_shared<UnansweredInput>();
+  std::uint16_t display_;
+  async::At now_{Instant()};
+};
+
+}  // namespace
+
+async::Awaitable<> send_input(LiveConnection connection) {
+  InputSender sender(connection);
+  for (const bool posted : {true, false}) {
+    const std::string_view name = posted ? "zelto-input-posted-v1" : "zelto-input-unsupported-v1";
+    connection.records->on(
+        name, [=, unanswered = sender.unanswered(), records = connection.records.get()](auto record) {
+          record.size() == name.size() ? unanswered->resolve(posted) : records->hand_over_as_other(record);
+        });
+  }
+  const auto line = connection.session->part<InputLine>();
+  co_await connection.update([&](const session::RunningSession& session) { session.link.input = line->sender; });
+  const auto place = session::ConnectionTurns::enter(line);
+  auto turns = line->turns();
+  while (true) {
+    while (co_await async::take(turns) != place->number()) {
+    }
+    const auto waiting = co_await line->waiting.lock();
+    co_await sender.send_while_in_turn(*waiting, turns, place->number());
+  }
+}
+
+}  // namespace zelto::features

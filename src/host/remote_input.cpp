@@ -1,0 +1,124 @@
+#include "host/remote_input.hpp"
+
+#include <atomic>
+
+#include "async/blocking.hpp"
+#include "base/overloaded.hpp"
+#include "host/input_injector.hpp"
+#include "session/viewer_choices.hpp"
+
+namespace zelto::host {
+namespace {
+
+using session::LiveConnection;
+
+/// No viewer sends more before the first is answered.
+constexpr std::size_t most_waiting_packets = 64;
+
+/// What the viewer can point at.
+struct Reach {
+  std::vector<std::string> displays;  // by their index
+  std::string only;                   // when there is no choice
+  bool operator==(const Reach&) const = default;
+};
+
+Reach reach_of(const LiveConnection& connection) {
+  if (!connection.displays.empty()) return {.displays = connection.displays, .only = {}};
+  std::string chosen = connection.session->part<session::ViewerChoices>()->display.get();
+  return {.displays = {}, .only = chosen.empty() ? connection.session->facts.grants.source : std::move(chosen)};
+}
+
+/// The hands of a viewer. With the last connection that shares them they let go of everything, also in the middle of a
+/// text.
+class Hands {
+public:
+  static async::Awaitable<std::shared_ptr<Hands>> open(const LiveConnection& connection, Reach reach) {
+    const auto stopping = std::make_shared<std::atomic<bool>>(false);
+    auto injector = co_await async::blocking(
+        [=, seat = connection.core.seat, session = connection.session]() -> std::unique_ptr<media::OsInputInjector> {
+          return media::build_os_input_injector(seat, reach.only, !reach.displays.empty(),
+                                                {stopping, [session] { return session->may_continue(); }});
+        });
+    const auto hands =
+        std::make_shared<Hands>(std::move(reach), stopping, std::move(injector), connection.core.unfinished);
+    const auto id = co_await hands->injector_.open_input_session(*connection.consent);
+    if (!id) throw EngineError(media::input_session_error_text(id.error()));
+    hands->id_ = *id;
+    co_return hands;
+  }
+
+  Hands(Reach reach, std::shared_ptr<std::atomic<bool>> stopping, std::unique_ptr<media::OsInputInjector> injector,
+        const async::Unfinished& unfinished)
+      : reach(std::move(reach)), stopping_(std::move(stopping)), injector_(std::move(injector), unfinished) {}
+  ~Hands() { *stopping_ = true; }
+  Hands(const Hands&) = delete;
+  Hands& operator=(const Hands&) = delete;
+
+  /// Another connection may have been the last to use them.
+  async::Awaitable<InputSessionResult> inject(const LiveConnection& connection, wire::Input packet) {
+    if (user_.exchange(connection.consent.get()) != connection.consent.get()) {
+      const auto renewed = co_await injector_.renew_input_session(id_, *connection.consent);
+      if (!renewed) co_return renewed;
+    }
+    co_return co_await injector_.inject_input_for_session(id_, connection.peer, std::move(packet));
+  }
+
+  const Reach reach;
+
+private:
+  const std::shared_ptr<std::atomic<bool>> stopping_;
+  HostInputInjector injector_;
+  Uuid id_;
+  std::atomic<const wire::SessionConsent*> user_ = nullptr;
+};
+
+/// The hands that the connections of a session share: a key stays down while another connection takes over. A part of
+/// the session.
+struct SharedHands {
+  async::Locked<std::weak_ptr<Hands>> hands;
+};
+
+async::Awaitable<std::shared_ptr<Hands>> share_hands(const LiveConnection& connection) {
+  const auto shared = connection.session->part<SharedHands>();
+  const auto access = co_await shared->hands.lock();
+  Reach reach = reach_of(connection);
+  std::shared_ptr<Hands> hands = access->lock();
+  // Where displays were plugged in or out, the old ones would point at the wrong place.
+  if (!hands || hands->reach != reach) hands = co_await Hands::open(connection, std::move(reach));
+  *access = hands;
+  co_return hands;
+}
+
+/// Whether the computer took it. What the viewer must not even try ends the connection.
+bool is_posted(const InputSessionResult& result, bool viewer_knows_results) {
+  if (result) return true;
+  const auto* const refusal = std::get_if<media::OsInputError>(&result.error());
+  const bool is_harmless =
+      refusal != nullptr && (refusal->kind == media::OsInputError::Kind::failed ||
+                             (refusal->kind == media::OsInputError::Kind::unsupported && viewer_knows_results));
+  if (!is_harmless) throw EngineError(media::input_session_error_text(result.error()));
+  return !viewer_knows_results;
+}
+
+}  // namespace
+
+async::Awaitable<> take_remote_input(LiveConnection connection) {
+  if (!connection.grant.control) co_return;  // then any input ends the connection
+  auto [sender, packets] = async::make_queue<SecretBytes>(most_waiting_packets);
+  connection.records->on_others([sender = std::move(sender)](BytesView record) {
+    const async::Sent sent = sender.try_send(SecretBytes(record.begin(), record.end()));
+    require(sent != async::Sent::full, "The viewer sent input without waiting for answers");
+  });
+  const std::shared_ptr<Hands> hands = co_await share_hands(connection);
+  while (const auto record = co_await packets.receive()) {
+    auto packet = require(wire::decode_input_packet(*record), wire::input_packet_error_text);
+    const bool posted =
+        is_posted(co_await hands->inject(connection, std::move(packet)), connection.peer_knows_input_results);
+    const async::Sent sent =
+        co_await connection.control->send(as_bytes(posted ? "zelto-input-posted-v1" : "zelto-input-unsupported-v1"));
+    require(sent != async::Sent::closed, "Input acknowledgment failed");
+    require(sent != async::Sent::full, "Input acknowledgment timed out");
+  }
+}
+
+}  // namespace zelto::host

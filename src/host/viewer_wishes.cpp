@@ -1,0 +1,101 @@
+#include "host/viewer_wishes.hpp"
+
+#include <algorithm>
+#include <optional>
+
+#include "base/text.hpp"
+#include "host/host_actions.hpp"
+#include "session/meeting_room.hpp"
+#include "session/viewer_choices.hpp"
+
+namespace zelto::host {
+namespace {
+
+using session::LiveConnection;
+using session::ViewerChoices;
+
+constexpr std::string_view display_selection = "zelto-display-select-v1";
+constexpr std::string_view action_prefix = "zelto-action-v1:";
+constexpr std::size_t longest_action = 40;
+constexpr std::size_t most_waiting_rooms = 4;
+
+constexpr std::string_view with_argument[] = {"wol",     "sound",   "voice", "quality", "meet",
+                                              "pointer", "privacy", "block", "lockend"};
+
+struct Action {
+  std::string word;
+  std::optional<std::string> argument;
+};
+
+/// Takes the actions that a viewer asks for.
+class Actions {
+public:
+  Actions(const LiveConnection& connection, async::QueueSender<std::string> rooms)
+      : offered_(connection.host_actions),
+        choices_(connection.session->part<ViewerChoices>()),
+        rooms_(std::move(rooms)) {
+    if (connection.grant.control) control_ = connection.core.part<HostActions>()->begin_control();
+  }
+
+  void act(std::string_view text) const {
+    const auto [word, argument] = read(text);
+    if (word == "quality") {
+      set_quality(argument.value_or("auto"));
+    } else if (word == "meet") {
+      require(argument && session::is_meeting_room_code(*argument), invalid);
+      rooms_.send_over_oldest(*argument);
+    } else if (word != "sound" && word != "voice" && word != "pointer") {  // those belong to features
+      control_->run_host_action(std::string(text));
+    }
+  }
+
+private:
+  static constexpr std::string_view invalid = "Invalid host action";
+
+  Action read(std::string_view text) const {
+    const std::size_t colon = text.find(':');
+    Action action{.word = std::string(text.substr(0, colon)), .argument = {}};
+    if (colon != text.npos) action.argument = text.substr(colon + 1);
+    const bool may_ask = control_ || action.word == "quality";
+    const bool is_offered = std::ranges::find(offered_, action.word) != offered_.end();
+    const bool has_right_form =
+        is_valid_utf8(text) && text.size() <= longest_action &&
+        (!action.argument || std::ranges::find(with_argument, action.word) != std::end(with_argument));
+    require(may_ask && is_offered && has_right_form, invalid);
+    return action;
+  }
+
+  void set_quality(std::string_view wanted) const {
+    using Quality = ViewerChoices::Quality;
+    if (wanted == "auto") choices_->quality.set(Quality::automatic);
+    if (wanted == "speed") choices_->quality.set(Quality::speed);
+    if (wanted == "quality") choices_->quality.set(Quality::quality);
+  }
+
+  const std::vector<std::string> offered_;
+  const std::shared_ptr<ViewerChoices> choices_;
+  const async::QueueSender<std::string> rooms_;
+  std::optional<HostControl> control_;
+};
+
+}  // namespace
+
+async::Awaitable<> follow_viewer_wishes(LiveConnection connection) {
+  const auto choices = connection.session->part<ViewerChoices>();
+  connection.records->on(display_selection, [choices, displays = connection.displays](BytesView record) {
+    const bool is_valid = record.size() == display_selection.size() + 1 && record.back() < displays.size();
+    require(is_valid, "Invalid display selection");
+    choices->display.set(displays[record.back()]);
+  });
+
+  auto [rooms, offered_rooms] = async::make_queue<std::string>(most_waiting_rooms);
+  const auto actions = std::make_shared<const Actions>(connection, std::move(rooms));
+  connection.records->on(action_prefix,
+                         [actions](BytesView record) { actions->act(as_text(record).substr(action_prefix.size())); });
+  while (const auto room = co_await offered_rooms.receive()) {
+    co_await connection.update(
+        [&](const session::RunningSession& session) { session.view.meeting_offer = {Uuid::random(), *room}; });
+  }
+}
+
+}  // namespace zelto::host

@@ -1,0 +1,160 @@
+#include <gmock/gmock.h>
+
+#include "peer/session/played_session.hpp"
+#include "platform/scripted/watcher_window.hpp"
+#include "session/input_delivery.hpp"
+#include "session/status_snapshot.hpp"
+
+namespace zelto::peer {
+namespace {
+
+using namespace std::chrono_literals;
+using testing::Contains;
+using testing::ElementsAre;
+using testing::IsEmpty;
+using testing::StartsWith;
+namespace input = wire::input;
+
+/// A viewer whose person types and points on the host's screen.
+class RemoteHands : public testing::Test {
+protected:
+  explicit RemoteHands(const session::Decision& grants = {.control = true}) : session_(grants) {}
+
+  PlayedSession::Ends connect(PlayedSession::Ends* replaced = nullptr) {
+    auto ends = session_.connect(replaced);
+    EXPECT_TRUE(session_.next_picture());
+    return ends;
+  }
+
+  /// What the application is told: "posted", "refused" or a sentence.
+  std::string give(wire::InputEvent event) {
+    try {
+      const auto& viewer = session_.viewer;
+      return session_.run(deliver(viewer.core, viewer.session->facts.peer_id, std::move(event)));
+    } catch (const EngineError& error) {
+      return error.what();
+    }
+  }
+
+  PlayedSession session_;
+  platform::WatcherWindow window_{session_.screen->display()};
+
+private:
+  static async::Awaitable<std::string> deliver(session::EngineCore core, Uuid session, wire::InputEvent event) {
+    try {
+      co_return co_await session::deliver_input(core, session, std::move(event)) ? "posted" : "refused";
+    } catch (const EngineError& error) {
+      co_return error.what();
+    }
+  }
+};
+
+input::Text text(std::string_view text) {
+  return {SecretText(text)};
+}
+
+TEST_F(RemoteHands, type_and_point_in_order) {
+  connect();
+  const std::string typed = "Straße, Жук, 漢字 1";
+  EXPECT_EQ(give(text(typed)), "posted");
+  EXPECT_EQ(window_.wait_for_text(typed.size()), typed);
+  window_.forget();
+
+  const wire::InputEvent events[] = {input::Position{0, 0},         input::ButtonClick{1, true, 1},
+                                     input::Position{65535, 65535}, input::ButtonClick{1, false, 1},
+                                     input::Wheel{0, -120},         input::Key{224, true},
+                                     input::Key{6, true},           input::Key{6, false},
+                                     input::Key{224, false}};
+  for (const auto& event : events) EXPECT_EQ(give(event), "posted");
+  EXPECT_THAT(window_.wait_for_events(10),
+              ElementsAre("pointer 0,0", "button 1 at 0,0", "pointer 1279,799", "button release 1 at 1279,799",
+                          "button 5 at 1279,799", "button release 5 at 1279,799", "key Control_L", "key c",
+                          "key release c", "key release Control_L"));
+}
+
+TEST_F(RemoteHands, keep_a_key_down_while_another_connection_takes_over) {
+  auto first = connect();
+  give(input::Key{225, true});
+  ASSERT_THAT(window_.wait_for_events(1), ElementsAre("key Shift_L"));
+  auto second = connect(&first);
+  EXPECT_EQ(session_.reason_of_end(first.host), "");
+  EXPECT_EQ(session_.reason_of_end(first.viewer), "");
+  give(input::Key{4, true});
+  give(input::Key{4, false});
+  EXPECT_EQ(give(input::ReleaseAll{}), "posted");
+  EXPECT_THAT(window_.wait_for_events(4), ElementsAre("key Shift_L", "key A", "key release A", "key release Shift_L"));
+}
+
+TEST_F(RemoteHands, let_go_when_the_session_ends_in_the_middle_of_a_text) {
+  connect();
+  give(input::Key{224, true});
+  window_.wait_for_events(1);
+  const std::string long_text(2000, 'a');
+  std::jthread typing([&] { give(text(long_text)); });
+  window_.events_until([](const auto& events) { return events.size() > 20; });
+  session_.host.session->end();
+  EXPECT_TRUE(session_.run(session_.host.core.unfinished.done_within(10s)));
+  EXPECT_THAT(window_.held_down(), IsEmpty());
+  EXPECT_LT(window_.wait_for_text(1).size(), long_text.size());
+  session_.viewer.session->end();
+}
+
+TEST_F(RemoteHands, ask_for_what_the_host_offers) {
+  connect();
+  EXPECT_EQ(give(input::Action{"meet:ab12-cd34-ef56"}), "posted");
+  EXPECT_EQ(give(input::Action{"dance"}), "This action is not available on the remote computer");
+  std::optional<std::pair<Uuid, std::string>> offer;
+  for (int i = 0; i < 100 && !offer; ++i) {
+    std::this_thread::sleep_for(50ms);
+    offer = session_.run(session::build_remote_status(session_.host.core)).meeting_offer;
+  }
+  ASSERT_TRUE(offer);
+  EXPECT_EQ(offer->second, "ab12-cd34-ef56");
+}
+
+/// The host has two displays.
+class HandsOnTwoDisplays : public RemoteHands {
+protected:
+  HandsOnTwoDisplays() : RemoteHands({.source = "dxgi:0:0:left", .control = true}) {
+    session_.screen->set_monitors({{"left", {0, 0, 640, 800}}, {"right", {640, 0, 640, 800}}});
+  }
+};
+
+TEST_F(HandsOnTwoDisplays, reach_the_chosen_one) {
+  auto first = connect();
+  EXPECT_EQ(give(input::SelectDisplay{1}), "posted");
+  EXPECT_EQ(give(input::SelectDisplay{7}), "This display is not available");
+  give(input::Position{0, 0});
+  EXPECT_THAT(window_.wait_for_events(1), ElementsAre("pointer 640,0"));
+  window_.forget();
+
+  auto second = connect(&first);
+  EXPECT_EQ(session_.reason_of_end(first.host), "");
+  give(input::Position{65535, 0});
+  EXPECT_THAT(window_.wait_for_events(1), ElementsAre("pointer 1279,0")) << "also over another connection";
+  window_.forget();
+
+  EXPECT_EQ(give(input::SelectDisplay{2}), "posted") << "all of them";
+  auto third = connect(&second);
+  EXPECT_EQ(session_.reason_of_end(second.host), "");
+  give(input::Position{0, 0});
+  EXPECT_THAT(window_.wait_for_events(1), ElementsAre("pointer 0,0"));
+  EXPECT_EQ(give(input::SelectDisplay{0}), "posted");
+}
+
+class BoundHands : public RemoteHands {
+protected:
+  BoundHands() : RemoteHands({}) {}
+};
+
+TEST_F(BoundHands, reach_nothing) {
+  auto ends = connect();
+  EXPECT_EQ(give(text("a")), "refused");
+  EXPECT_EQ(give(input::Action{"lock"}), "refused");
+  EXPECT_EQ(give(input::Action{"quality:speed"}), "posted");
+  EXPECT_THAT(window_.held_down(), IsEmpty());
+  EXPECT_FALSE(ends.host.flags.done.is_raised());
+}
+
+}  // namespace
+}  // namespace zelto::peer
