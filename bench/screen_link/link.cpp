@@ -12,15 +12,20 @@
 
 namespace zelto::screen_link {
 
-Link::Link(const std::string& relay, const std::string& folder, Carrier carrier) {
+Link::Link(const Setting& setting) {
+  const auto& [carrier, relay, samples, line] = setting;
   const bool is_session = carrier != Carrier::video;
-  const std::vector<std::string> view =
-      is_session ? std::vector<std::string>{"view-session", relay, carrier == Carrier::session ? "" : "prepared"}
-                 : std::vector<std::string>{"view", relay, folder};
+  std::vector<std::string> view{is_session ? "view-session" : "view", relay, samples};
+  if (is_session) view.emplace_back(carrier == Carrier::session ? "" : "prepared");
   int sockets[2];
   require(socketpair(AF_UNIX, SOCK_SEQPACKET | SOCK_CLOEXEC, 0, sockets) == 0, "There is no socket to be had");
   host_.emplace(std::vector<std::string>{is_session ? "share-session" : "share", screen_.display(), relay}, sockets[0]);
-  viewer_.emplace(view, sockets[1]);
+  const auto start_viewer = [&] { viewer_.emplace(view, sockets[1]); };
+  if (line != nullptr) {
+    line->at_far_end(start_viewer);
+  } else {
+    start_viewer();
+  }
   for (const int socket : sockets) close(socket);
 }
 
@@ -46,10 +51,6 @@ std::optional<SeenPicture> Link::next_picture(Instant until) {
     std::istringstream words(*line);
     std::string kind;
     words >> kind;
-    if (kind == "kept") {
-      has_kept_all_ = true;
-      return std::nullopt;
-    }
     if (kind == "path") {
       words >> path_;
       continue;
@@ -57,6 +58,11 @@ std::optional<SeenPicture> Link::next_picture(Instant until) {
     std::int64_t when = 0, delay = -1;
     words >> when >> delay;
     const Instant time{std::chrono::microseconds(when)};
+    if (kind == "sample") {
+      Sample& sample = samples_.emplace_back(Sample{time, Instant(std::chrono::microseconds(delay))});
+      words >> sample.width >> sample.height >> sample.file;
+      continue;
+    }
     if (kind == "start") {
       start_ = time;
       continue;

@@ -2,7 +2,9 @@
 
 #include <optional>
 #include <string>
+#include <vector>
 
+#include "screen_link/emulated_line.hpp"
 #include "screen_link/moving_screen.hpp"
 #include "screen_link/role_process.hpp"
 
@@ -18,22 +20,37 @@ struct SeenPicture {
 /// before it begins.
 enum class Carrier { video, session, prepared_session };
 
+/// A picture that the viewer left for measuring.
+struct Sample {
+  Instant when;
+  Instant drawn_at;  // when what it shows came to the screen
+  std::size_t width = 0;
+  std::size_t height = 0;
+  std::string file;  // packed pixels
+};
+
 /// A moving screen, the process that shares it and the one that shows it.
 class Link {
 public:
-  /// `relay` and `folder` are those of `view_screen`.
-  explicit Link(const std::string& relay, const std::string& folder = "", Carrier carrier = Carrier::video);
+  struct Setting {
+    Carrier carrier = Carrier::video;
+    std::string relay = "";  // this one and the next as in `view_screen`
+    std::string samples = "";
+    const EmulatedLine* line = nullptr;  // the viewer sits at its far end
+  };
+  explicit Link(const Setting& setting);
 
   MovingScreen& screen() { return screen_; }
 
-  /// The next picture; nothing when none comes until then, or when all are kept. Throws an `EngineError` when the
-  /// viewer has failed, which has said why.
+  /// The next picture; nothing when none comes until then. Throws an `EngineError` when the viewer has failed, which
+  /// has said why.
   std::optional<SeenPicture> next_picture(Instant until);
-  bool has_kept_all() const { return has_kept_all_; }
 
   /// How long the viewer took to its first picture, and how it reached the host. Known with that picture.
   Duration time_to_first_picture() const { return first_picture_ - start_; }
   const std::string& path() const { return path_; }
+
+  const std::vector<Sample>& samples() const { return samples_; }
 
   /// Of both processes together.
   Duration cpu_time() const { return host_->cpu_time() + viewer_->cpu_time(); }
@@ -48,7 +65,7 @@ private:
   Instant start_;
   Instant first_picture_;
   std::string path_;
-  bool has_kept_all_ = false;
+  std::vector<Sample> samples_;
 };
 
 }  // namespace zelto::screen_link

@@ -1,6 +1,7 @@
 // Shares a screen between two processes of this computer:
 //
-//     screen_link                measures how fast that is, and prints a table
+//     screen_link                measures how fast that is on this computer and on emulated lines, and prints tables
+//     screen_link lines [NUMBER] measures the emulated lines only, or one of them
 //     screen_link show FOLDER    brings two whole applications together, and leaves what one of them sees in a folder
 //     screen_link renew FOLDER   the same, with a change of the connection in between
 
@@ -43,13 +44,16 @@ int run(const std::vector<std::string>& words) {
   if (command == "share" && words.size() == 3) return play(share_screen(words[1], words[2]));
   if (command == "view" && words.size() == 3) return play(view_screen(words[1], words[2]));
   if (command == "share-session" && words.size() == 3) return play(share_in_session(words[1], words[2]));
-  if (command == "view-session" && words.size() == 3) return play(view_in_session(words[1], words[2] == "prepared"));
+  if (command == "view-session" && words.size() == 4) {
+    return play(view_in_session(words[1], words[2], words[3] == "prepared"));
+  }
   try {
-    if (words.empty()) return measure_links() ? 0 : 1;
+    if (words.empty()) return measure_links() && measure_lines() ? 0 : 1;
+    if (command == "lines" && words.size() <= 2) return measure_lines(words.size() == 2 ? words[1] : "") ? 0 : 1;
     if ((command == "show" || command == "renew") && words.size() == 2) {
       demonstrate(words[1], command == "renew");
     } else {
-      throw EngineError("Usage: screen_link [show FOLDER | renew FOLDER]");
+      throw EngineError("Usage: screen_link [lines [NUMBER] | show FOLDER | renew FOLDER]");
     }
     return 0;
   } catch (const std::exception& error) {

@@ -1,12 +1,8 @@
 #include <fmt/format.h>
-#include <sys/prctl.h>
-#include <sys/wait.h>
-#include <unistd.h>
 
 #include <algorithm>
 #include <array>
 #include <chrono>
-#include <csignal>
 #include <cstdlib>
 #include <thread>
 #include <vector>
@@ -14,6 +10,7 @@
 #include "base/error.hpp"
 #include "rtc/turn_server_process.hpp"
 #include "screen_link/link.hpp"
+#include "screen_link/own_process.hpp"
 #include "screen_link/programs.hpp"
 #include "support/own_network.hpp"
 
@@ -63,8 +60,9 @@ void print_row(const char* name, const std::array<double, 8>& figures) {
 }
 
 void measure(const char* name, const std::string& relay, Carrier carrier = Carrier::video) {
-  Link link(relay, "", carrier);
+  Link link({carrier, relay});
   require(link.next_picture(SteadyClock::now() + 20s), "No picture came");
+  watch(link, MovingScreen::Motion::none, 1s);  // until it is sharp
   const Figures text = watch(link, MovingScreen::Motion::text, 12s);
   const Figures rare = watch(link, MovingScreen::Motion::time, 6s);
   watch(link, MovingScreen::Motion::none, 1s);
@@ -107,19 +105,8 @@ void measure_loss() {
 bool measure_links() {
   fmt::print("A screen of 1920 x 1080, shared between two processes. CPU is that of both.\n\n{}", head);
   bool is_complete = true;
-  // Each has a process of its own, since one of them changes its network.
   for (const auto run : {measure_direct, measure_session, measure_prepared_session, measure_relay, measure_loss}) {
-    std::fflush(stdout);
-    const pid_t process = fork();
-    require(process >= 0, "A second process cannot be started");
-    if (process == 0) {
-      prctl(PR_SET_PDEATHSIG, SIGTERM);
-      run();
-      _exit(0);
-    }
-    int status = 0;
-    waitpid(process, &status, 0);
-    is_complete = is_complete && status == 0;
+    is_complete = run_in_own_process(run) && is_complete;
   }
   print_row("goal", {300, 30, 45, 60, 22, 30, 45, 2});
   return is_complete;

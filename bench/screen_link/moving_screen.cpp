@@ -5,6 +5,8 @@
 #include <random>
 #include <string>
 
+#include "media/display_selection.hpp"
+#include "platform/linux/x11_seat.hpp"
 #include "screen_link/time_mark.hpp"
 
 namespace zelto::screen_link {
@@ -40,8 +42,7 @@ MovingScreen::MovingScreen() {
     window_.write_on_page(text_window.left + 40, static_cast<std::int16_t>(base), next_line(random));
   }
   window_.paint({0, 0, width, height}, 0x3c5a78);
-  window_.show_page(text_window, 0);
-  window_.draw(time_mark_area, draw_time_mark(SteadyClock::now()));
+  show_text(0);
   painter_ = std::jthread([this](const std::stop_token& stop) { run(stop); });
 }
 
@@ -54,15 +55,34 @@ void MovingScreen::run(const std::stop_token& stop) {
     if (motion == Motion::text) {
       if (top == 0 || top + text_window.height == page_height) direction = -direction;
       top += direction * rows_per_step;
-      window_.change_at_once([&] {
-        window_.show_page(text_window, top);
-        window_.draw(time_mark_area, draw_time_mark(SteadyClock::now()));
-      });
+      show_text(top);
     } else if (motion == Motion::time && steps % steps_between_times == 0) {
       window_.draw(time_mark_area, draw_time_mark(SteadyClock::now()));
     }
     std::this_thread::sleep_until(next += step);
   }
+}
+
+void MovingScreen::show_text(std::uint32_t top) {
+  window_.change_at_once([&] {
+    window_.show_page(text_window, top);
+    const Instant now = SteadyClock::now();
+    window_.draw(time_mark_area, draw_time_mark(now));
+    const std::lock_guard lock(mutex_);
+    shown_[now] = top;
+  });
+}
+
+media::SharedFrame MovingScreen::look_back(Instant drawn_at) {
+  {
+    const std::lock_guard lock(mutex_);
+    auto next = shown_.upper_bound(drawn_at + time_mark_unit);
+    if (next != shown_.begin()) --next;
+    window_.show_page(text_window, next->second);
+    window_.draw(time_mark_area, draw_time_mark(next->first));
+  }
+  const auto capture = media::resolve_display_selection_for_host(platform::x11_seat(server_.display()), "");
+  return capture.slot()->wait_for_captured_frame(0, 5s).value().frame;
 }
 
 }  // namespace zelto::screen_link

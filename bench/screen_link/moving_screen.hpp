@@ -1,8 +1,11 @@
 #pragma once
 
 #include <atomic>
+#include <map>
+#include <mutex>
 #include <thread>
 
+#include "media/bgra_frame.hpp"
 #include "platform/scripted/virtual_server.hpp"
 #include "platform/scripted/watcher_window.hpp"
 
@@ -22,12 +25,18 @@ public:
   const std::string& display() const { return server_.display(); }
   void move(Motion motion) { motion_ = motion; }
 
+  /// The screen as it was when this time came to it. Only while nothing moves.
+  media::SharedFrame look_back(Instant drawn_at);
+
 private:
   void run(const std::stop_token& stop);
+  void show_text(std::uint32_t top);
 
   platform::VirtualServer server_{{1920, 1080}};
   platform::WatcherWindow window_{server_.display()};
   std::atomic<Motion> motion_ = Motion::none;
+  std::mutex mutex_;
+  std::map<Instant, std::uint32_t> shown_;  // which row of the page was on top
   std::jthread painter_;
 };
 

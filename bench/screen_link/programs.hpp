@@ -4,11 +4,14 @@
 
 namespace zelto::screen_link {
 
-// What a person starts. Both throw an `EngineError`.
+// What a person starts. All throw an `EngineError`.
 
 /// Prints how fast a screen gets from one process to the other: directly, through a relay, and with 2% of all packets
 /// lost. False when one of the three failed, which has said why.
 bool measure_links();
+
+/// Prints how the same goes on slow and unsteady lines: on all, or on the one with this number.
+bool measure_lines(const std::string& number = "");
 
 /// Brings two applications together through the local services, the way people do, and leaves what one of them sees in
 /// a folder. With a renewal it takes half a minute longer.

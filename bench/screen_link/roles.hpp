@@ -16,9 +16,9 @@ constexpr int introduction_socket = 3;
 async::Awaitable<> share_screen(std::string display, std::string relay);
 
 /// Shows the screen of the other process and writes a line for each event: "start <when>", "path <name>", and
-/// "picture <when> <delay>" for each picture, in microseconds. With a folder it first keeps there what it sees for some
-/// seconds, and then writes "kept".
-async::Awaitable<> view_screen(std::string relay, std::string folder);
+/// "picture <when> <delay>" for each picture, in microseconds. With a folder for `samples` it leaves pictures there,
+/// each with a line "sample <when> <drawn at> <width> <height> <file>".
+async::Awaitable<> view_screen(std::string relay, std::string samples);
 
 // The same two in a whole session between two engines:
 
@@ -26,10 +26,6 @@ async::Awaitable<> share_in_session(std::string display, std::string relay);
 
 /// The picture's time is that at which the application has it. `is_prepared`: the transport was made before the
 /// session.
-async::Awaitable<> view_in_session(std::string relay, bool is_prepared);
-
-/// What it keeps: the last picture, and all of them as they came.
-constexpr const char* kept_picture = "/received.png";
-constexpr const char* kept_units = "/received.h264";
+async::Awaitable<> view_in_session(std::string relay, std::string samples, bool is_prepared);
 
 }  // namespace zelto::screen_link

@@ -13,6 +13,7 @@
 #include "screen_link/relay.hpp"
 #include "screen_link/roles.hpp"
 #include "screen_link/time_mark.hpp"
+#include "screen_link/witness.hpp"
 #include "session/next_video.hpp"
 
 namespace zelto::screen_link {
@@ -25,15 +26,6 @@ constexpr ProcessSocket other_process(introduction_socket);
 
 async::Awaitable<> take_signals(async::QueueSender<wire::Signal> engine) {
   while (true) engine.try_send(json::read<wire::Signal>(co_await other_process.receive()));
-}
-
-std::int64_t in_microseconds(Duration time) {
-  return std::chrono::duration_cast<std::chrono::microseconds>(time).count();
-}
-
-void tell(const std::string& news) {
-  fmt::print("{}\n", news);
-  std::fflush(stdout);
 }
 
 /// Serves the engine as its registration would. Throws why the connection ended.
@@ -81,7 +73,7 @@ async::Awaitable<> share_in_session(std::string display, std::string relay) {
   std::move(end).value();
 }
 
-async::Awaitable<> view_in_session(std::string relay, bool is_prepared) {
+async::Awaitable<> view_in_session(std::string relay, std::string samples, bool is_prepared) {
   const peer::PlayedEngine engine = co_await agree(false, "");
   std::optional<session::PreparedConnection> prepared;
   if (is_prepared) {
@@ -89,15 +81,22 @@ async::Awaitable<> view_in_session(std::string relay, bool is_prepared) {
                                                          {.servers = relay_servers(relay)}, !relay.empty());
     co_await async::sleep_for(2s);
   }
-  tell(fmt::format("start {}", in_microseconds(SteadyClock::now().time_since_epoch())));
+  Witness::begins();
   auto serving = connect(co_await boost::asio::this_coro::executor, engine, relay, std::move(prepared));
+  Witness witness(samples);
+  ByteBlock last;
+  Instant last_seen{};
   while (true) {
-    const ByteBlock record = co_await session::take_next_video(engine.core, engine.session->facts.peer_id, false);
+    ByteBlock record = co_await session::take_next_video(engine.core, engine.session->facts.peer_id, false);
     if (auto end = serving.try_take()) std::move(*end).value();
-    if (record.empty()) continue;
-    const Instant now = SteadyClock::now();
-    const auto age = age_of_time_mark(frame_of({record.data(), record.size()}, time_mark_area.height), now);
-    tell(fmt::format("picture {} {}", in_microseconds(now.time_since_epoch()), age ? in_microseconds(*age) : -1));
+    if (!record.empty()) {
+      Witness::sees(frame_of({record.data(), record.size()}, time_mark_area.height));
+      last = std::move(record);
+      last_seen = SteadyClock::now();
+    }
+    const bool is_pause = SteadyClock::now() - last_seen >= 200ms;
+    if (!last.empty() && witness.wants_sample(is_pause)) witness.keeps(frame_of({last.data(), last.size()}));
+    if (is_pause) last = {};
   }
 }
 

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <chrono>
 #include <optional>
 
 #include "base/clock.hpp"
@@ -10,6 +11,9 @@ namespace zelto::screen_link {
 
 /// Where the time stands on the screen, as a row of black and white squares that survive any encoder.
 constexpr platform::Rectangle time_mark_area{0, 0, 32 * 16, 16};
+
+/// How exactly it tells the time.
+constexpr Duration time_mark_unit = std::chrono::microseconds(100);
 
 /// The mark's pixels, in packed rows.
 Bytes draw_time_mark(Instant time);
