@@ -89,11 +89,11 @@ BENCHMARK_CAPTURE(scaling, all_of_3840x2160, 3840, 2160, 2160)->Unit(benchmark::
 void encode(benchmark::State& state, Draw draw) {
   Scene scene(draw);
   auto encoder = open_software_encoder(settings);
-  (void)encoder->encode_software_frame(scene.next(), 0, false);
+  (void)encoder->encode_software_frame(scene.next(), 0, PictureKind::usual);
   std::uint64_t now_us = 0;
   std::size_t bytes = 0;
   for (auto _ : state) {
-    const auto encoded = encoder->encode_software_frame(scene.next(), now_us += 33'333, false);
+    const auto encoded = encoder->encode_software_frame(scene.next(), now_us += 33'333, PictureKind::usual);
     if (encoded && *encoded) bytes += (*encoded)->annexb.size();
   }
   state.counters["unit_bytes"] = benchmark::Counter(static_cast<double>(bytes), benchmark::Counter::kAvgIterations);
@@ -106,7 +106,8 @@ void decode(benchmark::State& state, Draw draw) {
   auto decoder = open_software_decoder({width, height});
   std::vector<zelto::SecretBytes> units;
   for (std::uint64_t i = 0; units.size() < 23; ++i) {
-    auto encoded = encoder->encode_software_frame(scene.next(), i * 33'333, i == 0 || draw == still_screen);
+    auto encoded = encoder->encode_software_frame(
+        scene.next(), i * 33'333, i == 0 || draw == still_screen ? PictureKind::keyframe : PictureKind::usual);
     units.push_back(std::move((*encoded)->annexb));
   }
   (void)decoder->decode_software_access_unit(units[0]);

@@ -82,7 +82,8 @@ void record(const std::shared_ptr<platform::Seat>& seat, const char* file, int s
       encoder.emplace(std::move(*opened));
     }
     const auto now = std::chrono::duration_cast<std::chrono::microseconds>(SteadyClock::now() - start);
-    const auto unit = encoder->encode_bgra_frame(frame, static_cast<std::uint64_t>(now.count()), false);
+    const auto unit =
+        encoder->encode_bgra_frame(frame, static_cast<std::uint64_t>(now.count()), media::PictureKind::usual);
     if (!unit) throw EngineError(std::string(media::encoder_error_text(unit.error())));
     if (!*unit) continue;
     out.write(as_text((*unit)->annexb).data(), static_cast<std::streamsize>((*unit)->annexb.size()));

@@ -20,7 +20,7 @@ std::vector<SecretBytes> encode(const std::vector<SharedFrame>& frames) {
   auto encoder = open_software_encoder({frames[0]->width, frames[0]->height, 30, 4'000'000});
   std::vector<SecretBytes> units;
   for (std::size_t i = 0; i < frames.size(); ++i) {
-    units.push_back((*encoder->encode_software_frame(frames[i], i * 33'333, false))->annexb);
+    units.push_back((*encoder->encode_software_frame(frames[i], i * 33'333, PictureKind::usual))->annexb);
   }
   return units;
 }

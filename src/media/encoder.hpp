@@ -11,8 +11,12 @@ namespace zelto::media {
 /// Turns pictures of the screen into H.264, on the graphics card as long as that works. Used by one thread.
 class H264Encoder {
 public:
-  /// Nothing comes back for a picture that shows nothing new, or whose unit is not ready yet.
-  EncodeResult encode_bgra_frame(const SharedFrame& frame, std::uint64_t timestamp_us, bool keyframe);
+  /// Nothing comes back for a usual picture that shows nothing new, nor for any whose unit is not ready yet.
+  EncodeResult encode_bgra_frame(const SharedFrame& frame, std::uint64_t timestamp_us, PictureKind kind);
+
+  /// Goes on as told here. Whatever a running encoder cannot follow takes a new one, which begins with a keyframe. When
+  /// there is none to be had, the old one goes on as it is.
+  void adapt(EncoderSettings settings);
 
   /// Whether the running encoder follows. If not, the next one that is opened in its place will.
   bool set_encoder_bitrate(std::uint32_t bit_rate);
@@ -30,12 +34,14 @@ private:
                                                                    platform::HardwareCodecs& codecs);
 
   using Encoder = std::variant<HardwareEncoder, SoftwareEncoder>;
-  H264Encoder(const EncoderSettings& settings, Encoder encoder) : settings_(settings), encoder_(std::move(encoder)) {}
+  H264Encoder(const EncoderSettings& settings, Encoder encoder, platform::HardwareCodecs& codecs)
+      : settings_(settings), encoder_(std::move(encoder)), codecs_(&codecs) {}
 
   EncodeResult switch_to_software(const SharedFrame& frame, std::uint64_t timestamp_us);
 
   EncoderSettings settings_;
   Encoder encoder_;
+  platform::HardwareCodecs* codecs_;
 };
 
 /// `ZELTO_NO_HW_ENC=1` in the environment keeps the graphics card out of it.

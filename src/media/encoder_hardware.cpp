@@ -28,10 +28,10 @@ HardwareEncoder::HardwareEncoder(const EncoderSettings& settings, std::unique_pt
     : device_(std::move(device)), picture_(settings.width, settings.height) {}
 
 Result<std::optional<EncodedFrame>> HardwareEncoder::encode(const SharedFrame& frame, std::uint64_t timestamp_us,
-                                                            bool keyframe) {
-  const bool keyframe_wanted = keyframe || keyframe_pending_;
+                                                            PictureKind kind) {
+  const bool keyframe_wanted = is_keyframe(kind) || keyframe_pending_;
   const RowRange changed = damage_.frame_changed_since_last(frame);
-  if (changed.empty() && !keyframe_wanted && !awaiting_output_) return std::nullopt;
+  if (changed.empty() && kind == PictureKind::usual && !keyframe_wanted && !awaiting_output_) return std::nullopt;
   picture_.draw(*frame, changed);
 
   auto annexb = run_device(timestamp_us, keyframe_wanted);

@@ -17,7 +17,7 @@ public:
 
   /// The kind of a failure does not matter: it always means to go on with another encoder.
   platform::Result<std::optional<EncodedFrame>> encode(const SharedFrame& frame, std::uint64_t timestamp_us,
-                                                       bool keyframe);
+                                                       PictureKind kind);
   bool set_bit_rate(std::uint32_t bit_rate) { return device_->set_bit_rate(bit_rate); }
 
   bool keyframe_pending() const { return keyframe_pending_; }

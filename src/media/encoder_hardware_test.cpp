@@ -26,7 +26,8 @@ protected:
 
   EncodeResult encode(std::vector<Card::Step> steps, bool keyframe = false) {
     card_.steps.insert(card_.steps.end(), steps.begin(), steps.end());
-    return encoder_->encode_bgra_frame(test_pictures::text(64, 48, ++scrolled_by_), 0, keyframe);
+    return encoder_->encode_bgra_frame(test_pictures::text(64, 48, ++scrolled_by_), 0,
+                                       keyframe ? PictureKind::keyframe : PictureKind::usual);
   }
 
   const std::shared_ptr<Card> owned_card_ = std::make_shared<Card>();
@@ -47,7 +48,7 @@ TEST_F(HardwareEncoding, HandsOnWhatTheCardMakes) {
   ASSERT_TRUE(second && *second);
   EXPECT_FALSE((*second)->keyframe);
 
-  const auto same = encoder_->encode_bgra_frame(test_pictures::text(64, 48, scrolled_by_), 0, false);
+  const auto same = encoder_->encode_bgra_frame(test_pictures::text(64, 48, scrolled_by_), 0, PictureKind::usual);
   EXPECT_TRUE(same && !*same);
   EXPECT_EQ((std::vector<bool>{true, false}), card_.keyframes_asked);
   EXPECT_EQ("MF-HW", encoder_->label());
@@ -142,14 +143,13 @@ TEST_F(HardwareEncoding, RemembersTheBitRateForTheNextEncoder) {
     EXPECT_TRUE(*encode({Card::failure()}));
     std::size_t bytes = 0;
     for (std::size_t i = 0; i < 30; ++i) {
-      const auto encoded = encoder_->encode_bgra_frame(test_pictures::video(64, 48, i), i * 33'333, false);
+      const auto encoded = encoder_->encode_bgra_frame(test_pictures::video(64, 48, i), i * 33'333, PictureKind::usual);
       bytes += (*encoded)->annexb.size();
     }
     return bytes;
   };
   const std::size_t at_lowest_rate = bytes_in_software();
-  EXPECT_FALSE(encoder_->set_encoder_bitrate(2'000'000));  // the software encoder keeps the rate it was opened with
-  open();
+  EXPECT_TRUE(encoder_->set_encoder_bitrate(2'000'000));
   EXPECT_LT(2 * at_lowest_rate, bytes_in_software());
 }
 

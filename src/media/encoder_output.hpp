@@ -8,6 +8,17 @@
 
 namespace zelto::media {
 
+enum class PictureKind {
+  usual,
+  keyframe,
+  small_keyframe,  // for a path that nobody knows yet; only an encoder that saves bits can make one
+  refinement,      // of a screen that stands still: as good as the encoder can
+};
+
+constexpr bool is_keyframe(PictureKind kind) {
+  return kind == PictureKind::keyframe || kind == PictureKind::small_keyframe;
+}
+
 /// One encoded picture, just as the encoder made it, after it passed the validator.
 struct EncodedFrame {
   SecretBytes annexb;

@@ -11,6 +11,12 @@
 namespace zelto::media {
 namespace {
 
+/// Of a picture that stands still: small text looks as on the screen.
+constexpr int refined_quantizer = 28;
+
+/// In bytes. It takes a third of a second on a line of 1 Mbit/s.
+constexpr std::size_t early_picture_size = 40'000;
+
 /// One processor stays free for capture and the session.
 int encoder_threads() {
   return std::clamp(static_cast<int>(platform::available_processors()) - 1, 1, 8);
@@ -21,13 +27,13 @@ ELevelIdc level_for(const EncoderSettings& s) {
   return s.frame_rate <= 30 ? LEVEL_4_0 : LEVEL_4_2;
 }
 
-void apply(const EncoderSettings& settings, SEncParamExt& p) {
+void apply(const EncoderSettings& settings, int quantizer, SEncParamExt& p) {
   const int threads = encoder_threads();
   const int width = static_cast<int>(settings.width), height = static_cast<int>(settings.height);
   const int bit_rate = static_cast<int>(settings.bit_rate);
   const float frame_rate = static_cast<float>(settings.frame_rate);
 
-  p.iUsageType = CAMERA_VIDEO_REAL_TIME;
+  p.iUsageType = settings.saves_bits ? SCREEN_CONTENT_REAL_TIME : CAMERA_VIDEO_REAL_TIME;
   p.iPicWidth = width;
   p.iPicHeight = height;
   p.iTargetBitrate = bit_rate;
@@ -56,6 +62,7 @@ void apply(const EncoderSettings& settings, SEncParamExt& p) {
   layer.fFrameRate = frame_rate;
   layer.iSpatialBitrate = bit_rate;
   layer.iMaxSpatialBitrate = bit_rate;
+  layer.iDLayerQp = quantizer;
   layer.uiProfileIdc = PRO_BASELINE;
   layer.uiLevelIdc = level_for(settings);
   if (threads > 1) {
@@ -103,16 +110,16 @@ SoftwareEncoder::SoftwareEncoder(const EncoderSettings& settings, Encoder encode
       picture_(settings.width, settings.height) {}
 
 EncodeResult SoftwareEncoder::encode_software_frame(const SharedFrame& frame, std::uint64_t timestamp_us,
-                                                    bool keyframe) {
-  const bool keyframe_wanted = keyframe || keyframe_pending_;
+                                                    PictureKind kind) {
+  if (keyframe_pending_ && !is_keyframe(kind)) kind = PictureKind::keyframe;
   const RowRange changed = damage_.frame_changed_since_last(frame);
-  if (changed.empty() && !keyframe_wanted && !awaiting_output_) return std::nullopt;
+  if (changed.empty() && kind == PictureKind::usual && !awaiting_output_) return std::nullopt;
   picture_.draw(*frame, changed);
 
-  // The first picture is a keyframe anyway.
-  auto annexb = encode_picture(timestamp_us, keyframe_wanted && has_produced_output_);
+  auto annexb = encode_picture(timestamp_us, kind);
   if (!annexb) return tl::unexpected(annexb.error());
   awaiting_output_ = annexb->empty();
+  const bool keyframe_wanted = is_keyframe(kind);
   if (awaiting_output_) {
     keyframe_pending_ = keyframe_wanted;
     return std::nullopt;
@@ -120,10 +127,19 @@ EncodeResult SoftwareEncoder::encode_software_frame(const SharedFrame& frame, st
 
   const auto unit = h264_annexb_to_avcc(*annexb);
   if (!unit) return tl::unexpected(EncoderError::malformed_access_unit);
-  has_produced_output_ = true;
   keyframe_pending_ = keyframe_wanted && !unit->starts_stream();
   if (keyframe_pending_) return tl::unexpected(EncoderError::keyframe_recovery_failed);
   return EncodedFrame{std::move(*annexb), unit->keyframe};
+}
+
+/// For all layers at once a higher rate is refused, and the rate may never be above the highest one.
+bool SoftwareEncoder::set_bit_rate(std::uint32_t bit_rate) {
+  const bool rises = bit_rate > std::exchange(settings_.bit_rate, bit_rate);
+  if (!initialized_) return true;
+  SBitrateInfo rate{SPATIAL_LAYER_0, static_cast<int>(bit_rate)};
+  const auto set = [&](ENCODER_OPTION option) { return encoder_->SetOption(option, &rate) == 0; };
+  return rises ? set(ENCODER_OPTION_MAX_BITRATE) && set(ENCODER_OPTION_BITRATE)
+               : set(ENCODER_OPTION_BITRATE) && set(ENCODER_OPTION_MAX_BITRATE);
 }
 
 /// Memory for the encoder's work is only taken once there is a picture to encode.
@@ -133,7 +149,7 @@ bool SoftwareEncoder::initialize() {
   }
   SEncParamExt parameters{};
   if (encoder_->GetDefaultParams(&parameters) != 0) return false;
-  apply(settings_, parameters);
+  apply(settings_, refined_quantizer, parameters);
   silence(*encoder_);  // initialising would write to the standard error stream
   if (encoder_->InitializeExt(&parameters) != 0) return false;
   silence(*encoder_);
@@ -142,12 +158,57 @@ bool SoftwareEncoder::initialize() {
   return true;
 }
 
-tl::expected<SecretBytes, EncoderError> SoftwareEncoder::encode_picture(std::uint64_t timestamp_us,
-                                                                        bool force_keyframe) {
+/// Without a quantizer the encoder finds the one that keeps its bit rate.
+void SoftwareEncoder::use_quantizer(std::optional<int> quantizer) {
+  if (quantizer) {
+    SEncParamExt parameters{};
+    encoder_->GetDefaultParams(&parameters);
+    apply(settings_, *quantizer, parameters);
+    encoder_->SetOption(ENCODER_OPTION_SVC_ENCODE_PARAM_EXT, &parameters);
+  }
+  int mode = quantizer ? RC_OFF_MODE : RC_BITRATE_MODE;
+  encoder_->SetOption(ENCODER_OPTION_RC_MODE, &mode);
+}
+
+SoftwareEncoder::Output SoftwareEncoder::encode_picture(std::uint64_t timestamp_us, PictureKind kind) {
   if (!initialized_ && !initialize()) return tl::unexpected(EncoderError::failed);
   initialized_ = true;
   float frame_rate = fed_rate_.on_picture(timestamp_us);
   encoder_->SetOption(ENCODER_OPTION_FRAME_RATE, &frame_rate);
+
+  if (kind == PictureKind::refinement) {
+    use_quantizer(refined_quantizer);
+    auto refined = run_encoder();
+    use_quantizer(std::nullopt);
+    return refined;
+  }
+  if (!settings_.saves_bits) return run_encoder(is_keyframe(kind));
+  if (kind == PictureKind::small_keyframe) return encode_small_keyframe(timestamp_us, early_picture_size);
+  if (kind == PictureKind::keyframe) {
+    constexpr double longest = 0.4;  // seconds on the way
+    return encode_small_keyframe(timestamp_us, static_cast<std::size_t>(longest * settings_.bit_rate / 8));
+  }
+  use_quantizer(quantizers_.for_picture(timestamp_us, settings_.bit_rate));
+  auto picture = run_encoder();
+  if (picture) quantizers_.on_picture(picture->size());
+  return picture;
+}
+
+/// Nobody knows how large it becomes, so one that is too large is made again.
+SoftwareEncoder::Output SoftwareEncoder::encode_small_keyframe(std::uint64_t timestamp_us, std::size_t most_bytes) {
+  int next = QuantizerControl::for_keyframe;
+  while (true) {
+    const int quantizer = next;
+    use_quantizer(quantizer);
+    auto keyframe = run_encoder(true);
+    if (keyframe) next = QuantizerControl::for_smaller_keyframe(quantizer, keyframe->size(), most_bytes);
+    if (next > quantizer) continue;
+    quantizers_.on_keyframe(timestamp_us, quantizer);
+    return keyframe;
+  }
+}
+
+SoftwareEncoder::Output SoftwareEncoder::run_encoder(bool force_keyframe) {
   if (force_keyframe) encoder_->ForceIntraFrame(true);
 
   const auto planes = picture_.planes();

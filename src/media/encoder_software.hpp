@@ -2,6 +2,7 @@
 
 #include <cstdint>
 #include <memory>
+#include <optional>
 
 #include "media/bgra_frame.hpp"
 #include "media/change_detector.hpp"
@@ -9,6 +10,7 @@
 #include "media/encoder_fed_rate.hpp"
 #include "media/encoder_output.hpp"
 #include "media/encoder_settings.hpp"
+#include "media/quantizer_control.hpp"
 
 class ISVCEncoder;
 
@@ -17,7 +19,8 @@ namespace zelto::media {
 /// Encodes the screen as Baseline H.264 on the processor.
 class SoftwareEncoder {
 public:
-  EncodeResult encode_software_frame(const SharedFrame& frame, std::uint64_t timestamp_us, bool keyframe);
+  EncodeResult encode_software_frame(const SharedFrame& frame, std::uint64_t timestamp_us, PictureKind kind);
+  bool set_bit_rate(std::uint32_t bit_rate);
 
   bool keyframe_pending() const { return keyframe_pending_; }
   bool awaiting_output() const { return awaiting_output_; }
@@ -32,17 +35,21 @@ private:
 
   SoftwareEncoder(const EncoderSettings& settings, Encoder encoder);
 
+  using Output = tl::expected<SecretBytes, EncoderError>;
   bool initialize();
-  tl::expected<SecretBytes, EncoderError> encode_picture(std::uint64_t timestamp_us, bool force_keyframe);
+  void use_quantizer(std::optional<int> quantizer);
+  Output encode_picture(std::uint64_t timestamp_us, PictureKind kind);
+  Output encode_small_keyframe(std::uint64_t timestamp_us, std::size_t most_bytes);
+  Output run_encoder(bool force_keyframe = false);
 
   EncoderSettings settings_;
   Encoder encoder_;
   FedRate fed_rate_;
   DamageTracker damage_;
   YuvPicture<i420> picture_;
-  bool initialized_ = false;
+  QuantizerControl quantizers_;  // while bits are saved
   bool keyframe_pending_ = true;
-  bool has_produced_output_ = false;
+  bool initialized_ = false;
   bool awaiting_output_ = false;
 };
 

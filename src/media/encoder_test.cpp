@@ -22,7 +22,7 @@ std::vector<BgraFrame> round_trip(const EncoderSettings& settings, const std::ve
   auto decoder = open_h264_decoder(viewer_limit);
   std::vector<BgraFrame> pictures;
   for (std::size_t i = 0; i < frames.size(); ++i) {
-    const auto encoded = encoder->encode_bgra_frame(frames[i], i * picture_time_us, false);
+    const auto encoded = encoder->encode_bgra_frame(frames[i], i * picture_time_us, PictureKind::usual);
     if (!encoded || !*encoded) continue;
     auto decoded = decoder->decode_h264_access_unit((*encoded)->annexb, i * picture_time_us);
     if (decoded && *decoded) pictures.push_back(std::move(**decoded));
@@ -75,23 +75,24 @@ TEST(H264Encoder, SendsOnlyWhatIsNewOrAskedFor) {
   struct Step {
     const char* name;
     SharedFrame frame;
-    bool keyframe_asked;
+    PictureKind kind;
     bool sent;
     bool keyframe;
   };
+  using enum PictureKind;
   const Step steps[] = {
-      {"the first picture", page, false, true, true},
-      {"the same again", page, false, false, false},
-      {"one that looks alike", page_copy, false, false, false},
-      {"a change", scrolled, false, true, false},
-      {"a request without a change", scrolled, true, true, true},
-      {"nothing more", scrolled, false, false, false},
-      {"a change back", page, false, true, false},
+      {"the first picture", page, usual, true, true},
+      {"the same again", page, usual, false, false},
+      {"one that looks alike", page_copy, usual, false, false},
+      {"a change", scrolled, usual, true, false},
+      {"a request without a change", scrolled, keyframe, true, true},
+      {"nothing more", scrolled, usual, false, false},
+      {"a change back", page, usual, true, false},
   };
   for (std::size_t i = 0; i < std::size(steps); ++i) {
     const Step& step = steps[i];
     SCOPED_TRACE(step.name);
-    const auto encoded = encoder->encode_bgra_frame(step.frame, i * picture_time_us, step.keyframe_asked);
+    const auto encoded = encoder->encode_bgra_frame(step.frame, i * picture_time_us, step.kind);
     ASSERT_TRUE(encoded);
     ASSERT_EQ(step.sent, encoded->has_value());
     if (!step.sent) continue;
@@ -126,7 +127,8 @@ TEST(H264Encoder, OpensWithinItsLimits) {
 
   // The software encoder stops at 3840 by 2160, which only shows once there is a picture.
   auto encoder = open_h264_encoder({4096, 2160, 30, 1'000'000});
-  EXPECT_EQ(EncoderError::failed, encoder->encode_bgra_frame(test_pictures::text(64, 64), 0, false).error());
+  EXPECT_EQ(EncoderError::failed,
+            encoder->encode_bgra_frame(test_pictures::text(64, 64), 0, PictureKind::usual).error());
 }
 
 TEST(H264Encoder, KeepsTheBitRateAtAnyPictureRate) {
@@ -137,13 +139,88 @@ TEST(H264Encoder, KeepsTheBitRateAtAnyPictureRate) {
     std::size_t bytes = 0;
     constexpr std::size_t settling = 20, measured = 60;
     for (std::size_t i = 0; i < settling + measured; ++i) {
-      const auto encoded =
-          encoder->encode_bgra_frame(test_pictures::video(320, 240, i), i * 1'000'000 / pictures_per_second, false);
+      const auto encoded = encoder->encode_bgra_frame(test_pictures::video(320, 240, i),
+                                                      i * 1'000'000 / pictures_per_second, PictureKind::usual);
       if (i >= settling) bytes += (*encoded)->annexb.size();
     }
     const double sent = 8.0 * static_cast<double>(bytes * pictures_per_second) / measured;
     EXPECT_NEAR(1, sent / bit_rate, 0.2);
   }
+}
+
+TEST(H264Encoder, FollowsANewBitRateWithoutAKeyframe) {
+  for (const bool saves_bits : {false, true}) {
+    SCOPED_TRACE(saves_bits);
+    EncoderSettings settings{320, 240, 60, 2'000'000, false, saves_bits};
+    auto encoder = open_h264_encoder(settings);
+    std::size_t number = 0;
+    const auto bytes_at = [&](std::uint32_t bit_rate) {
+      settings.bit_rate = bit_rate;
+      encoder->adapt(settings);
+      std::size_t bytes = 0;
+      for (int i = 0; i < 90; ++i, ++number) {
+        const auto encoded = encoder->encode_bgra_frame(test_pictures::video(320, 240, number),
+                                                        number * picture_time_us, PictureKind::usual);
+        EXPECT_EQ((*encoded)->keyframe, number == 0);
+        if (i >= 60) bytes += (*encoded)->annexb.size();
+      }
+      return bytes;
+    };
+    const std::size_t at_first = bytes_at(2'000'000), lower = bytes_at(100'000), higher = bytes_at(2'000'000);
+    EXPECT_LT(2 * lower, at_first);
+    EXPECT_LT(2 * lower, higher);
+  }
+}
+
+TEST(H264Encoder, TakesANewSizeAndKeepsTheOldOneWhenItCannot) {
+  auto encoder = open_h264_encoder({320, 240, 60, 1'000'000});
+  auto decoder = open_h264_decoder(viewer_limit);
+  const auto width_shown = [&](std::uint64_t width) {
+    encoder->adapt({width, 240, 60, 1'000'000});
+    const auto encoded = encoder->encode_bgra_frame(test_pictures::text(320, 240, width), 0, PictureKind::usual);
+    return (*decoder->decode_h264_access_unit((*encoded)->annexb, 0))->width;
+  };
+  EXPECT_EQ(width_shown(320), 320u);
+  EXPECT_EQ(width_shown(160), 160u);
+  EXPECT_EQ(width_shown(161), 160u);
+}
+
+TEST(H264Encoder, RefinesWhatStandsStill) {
+  constexpr std::size_t width = 640, height = 480;
+  const auto page = test_pictures::text(width, height);
+  for (const bool saves_bits : {false, true}) {
+    SCOPED_TRACE(saves_bits);
+    auto encoder = open_h264_encoder({width, height, 60, 300'000, false, saves_bits});
+    auto decoder = open_h264_decoder(viewer_limit);
+    double likeness = 0;
+    const auto show = [&](const SharedFrame& frame, std::uint64_t number, PictureKind kind) {
+      const auto encoded = encoder->encode_bgra_frame(frame, number * picture_time_us, kind);
+      likeness = test_pictures::psnr(*frame, **decoder->decode_h264_access_unit((*encoded)->annexb, number));
+      return (*encoded)->keyframe;
+    };
+    for (std::uint64_t i = 0; i < 30; ++i) show(test_pictures::text(width, height, 30 - i), i, PictureKind::usual);
+    show(page, 30, PictureKind::usual);
+    const double before = likeness;
+    EXPECT_FALSE(show(page, 31, PictureKind::refinement));
+    EXPECT_GT(likeness, before + 3);
+  }
+}
+
+TEST(H264Encoder, SavesBitsOfTextThatScrolls) {
+  constexpr std::size_t width = 1280, height = 720;
+  const auto bytes_of = [&](bool saves_bits) {
+    auto encoder = open_h264_encoder({width, height, 60, 1'000'000, false, saves_bits});
+    std::pair<std::size_t, std::size_t> bytes;  // of the keyframe and of the others
+    for (std::uint64_t i = 0; i < 20; ++i) {
+      const auto encoded = encoder->encode_bgra_frame(test_pictures::text(width, height, 30 * i), i * picture_time_us,
+                                                      i == 0 ? PictureKind::small_keyframe : PictureKind::usual);
+      (i == 0 ? bytes.first : bytes.second) += (*encoded)->annexb.size();
+    }
+    return bytes;
+  };
+  const auto saved = bytes_of(true), usual = bytes_of(false);
+  EXPECT_LT(saved.first, 50'000u);
+  EXPECT_LT(3 * saved.second, usual.second);
 }
 
 /// A stream in a file, and what an independent decoder makes of it.
@@ -183,7 +260,8 @@ TEST(H264Encoder, MakesStreamsThatOtherPlayersShow) {
   SharedFrame last;
   for (std::size_t i = 0; i < count; ++i) {
     last = i < 20 ? test_pictures::text(width, height, i * 7) : test_pictures::video(width, height, i);
-    const auto encoded = encoder->encode_bgra_frame(last, i * picture_time_us, i == 10);
+    const auto encoded =
+        encoder->encode_bgra_frame(last, i * picture_time_us, i == 10 ? PictureKind::keyframe : PictureKind::usual);
     ASSERT_TRUE(encoded && *encoded);
     stream.insert(stream.end(), (*encoded)->annexb.begin(), (*encoded)->annexb.end());
   }

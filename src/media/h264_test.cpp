@@ -79,7 +79,7 @@ TEST(H264Sps, TellsTheSizeThatAnEncoderWasGiven) {
   for (const auto& [width, height] : {std::pair(16u, 16u), {640u, 480u}, {1366u, 768u}, {1920u, 1080u}, {98u, 402u}}) {
     SCOPED_TRACE(width);
     auto encoder = open_software_encoder({width, height, 30, 1'000'000});
-    const auto frame = encoder->encode_software_frame(test_pictures::text(width, height), 0, false);
+    const auto frame = encoder->encode_software_frame(test_pictures::text(width, height), 0, PictureKind::usual);
     const auto sps_bytes = h264_annexb_to_avcc((*frame)->annexb)->sps;
     const auto sps = read_baseline_sps(sps_bytes);
     ASSERT_TRUE(sps);

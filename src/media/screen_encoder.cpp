@@ -24,8 +24,8 @@ struct GiveBack {
 using EncoderSlot = std::unique_ptr<std::counting_semaphore<most_encoders>, GiveBack>;
 
 EncodedPictureResult encode(H264Encoder& encoder, const EncodeRequest& request) {
-  if (request.bit_rate) encoder.set_encoder_bitrate(*request.bit_rate);
-  auto unit = encoder.encode_bgra_frame(request.frame, request.timestamp_us, request.keyframe);
+  if (request.settings) encoder.adapt(*request.settings);
+  auto unit = encoder.encode_bgra_frame(request.frame, request.timestamp_us, request.kind);
   if (!unit) return tl::unexpected(unit.error());
   return EncodedPicture{std::move(*unit), encoder.label(), encoder.keyframe_pending(), encoder.awaiting_output()};
 }

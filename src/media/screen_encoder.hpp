@@ -15,8 +15,8 @@ namespace zelto::media {
 struct EncodeRequest {
   SharedFrame frame;
   std::uint64_t timestamp_us = 0;  // since the session began
-  bool keyframe = false;
-  std::optional<std::uint32_t> bit_rate = {};  // from this picture on
+  PictureKind kind = PictureKind::usual;
+  std::optional<EncoderSettings> settings = {};  // from this picture on, as far as that can be had
 };
 
 /// What became of it.

@@ -37,7 +37,7 @@ TEST_F(ScreenEncoder, answers_for_each_picture) {
   const auto same = encode(job, {screen_, 20'000});
   ASSERT_TRUE(same && *same);
   EXPECT_FALSE((*same)->unit);
-  EXPECT_TRUE((*encode(job, {screen_, 40'000, true}))->unit->keyframe);
+  EXPECT_TRUE((*encode(job, {screen_, 40'000, PictureKind::keyframe}))->unit->keyframe);
 }
 
 TEST_F(ScreenEncoder, changes_the_bit_rate_before_the_picture) {
@@ -45,7 +45,7 @@ TEST_F(ScreenEncoder, changes_the_bit_rate_before_the_picture) {
   card->steps = {Card::wish(), Card::unit({0, 0, 1, 0x67, 66, 0, 0, 1, 0x68, 1, 0, 0, 1, 0x65, 7})};
   platform::ScriptedCodecs codecs(card);
   const ScreenEncoderJob job = start_screen_encoder(64, 48, 1'000'000, false, codecs);
-  EXPECT_EQ((*encode(job, {.frame = screen_, .bit_rate = 2'000'000}))->encoder_label, "MF-HW");
+  EXPECT_EQ((*encode(job, {.frame = screen_, .settings = {{64, 48, 60, 2'000'000}}}))->encoder_label, "MF-HW");
   EXPECT_EQ(card->bit_rates_of_pictures, std::vector<std::uint32_t>{2'000'000});
 }
 

@@ -11,13 +11,16 @@
 
 namespace zelto::platform {
 
-/// What an H.264 encoder is opened with; its size never changes afterwards.
+/// What an H.264 encoder is opened with. Only its bit rate may change afterwards.
 struct EncoderSettings {
   std::uint64_t width = 0;
   std::uint64_t height = 0;
   std::uint32_t frame_rate = 0;  // the most pictures in a second that it will be given
   std::uint32_t bit_rate = 0;
   bool high_profile = false;  // else Baseline
+  bool saves_bits = false;    // of text, for some more milliseconds: only the software encoder can
+
+  bool operator==(const EncoderSettings&) const = default;
 };
 
 /// An encoder on the graphics card. It works beside the processor and tells by events how far it is. After a failure it

@@ -161,7 +161,11 @@ private:
     H264Payloader payloader;
     for (std::size_t number = 0;; ++number) {
       const bool needs_key_frame = sender.key_frame_wanted().try_take().has_value();
-      const auto unit = encoder.encode_software_frame(picture(number), number * 33'333, needs_key_frame).value();
+      const auto unit =
+          encoder
+              .encode_software_frame(picture(number), number * 33'333,
+                                     needs_key_frame ? media::PictureKind::keyframe : media::PictureKind::usual)
+              .value();
       if (unit) {
         const std::uint8_t payload_type = sender.codecs().front().payload_type;
         for (RtpPacket& packet : payloader.packetize(unit->annexb, payload_type, 33'333us)) {

@@ -36,7 +36,7 @@ TEST(VideoPacer, believes_what_has_arrived) {
   pacer.on_feedback(start, 100'000);
   while (!pacer.delay_for_send(start, 1000)) continue;
   pacer.on_delivery(start, 2'000'000);
-  EXPECT_EQ(pacer.rate(), 2'000'000);
+  EXPECT_EQ(pacer.rate(), 4'000'000) << "and tries more";
   EXPECT_LT(pacer.delay_for_send(start, 1000), 600us) << "also for the picture that is on its way";
 }
 
@@ -110,6 +110,46 @@ TEST_F(VideoRateControllerTest, follows_what_the_path_delivers) {
   send(2s, 1'000'000, 20ms);
   EXPECT_GT(controller_.estimate(), 1'250'000);
   EXPECT_LT(controller_.estimate(), 1'600'000);
+}
+
+TEST_F(VideoRateControllerTest, knows_a_full_path_by_what_it_loses) {
+  for (const auto& [arrives, is_full] : {std::pair{0.95, false}, {0.85, true}}) {
+    for (int i = 0; i < 20; ++i) {
+      controller_.on_packet_sent(now_, ++sequence_, 10'000);
+      now_ += 100ms;
+      controller_.on_report(now_, {.since_newest_packet = 100ms,
+                                   .since_previous_report = 100ms,
+                                   .received_bytes = static_cast<std::uint32_t>(arrives * 10'000),
+                                   .highest_sequence = sequence_});
+    }
+    EXPECT_EQ(controller_.is_full(), is_full) << arrives;
+    EXPECT_FALSE(controller_.is_congested()) << "there is no queue that could run empty";
+  }
+}
+
+TEST_F(VideoRateControllerTest, believes_a_slow_path_at_once_and_a_quick_one_soon) {
+  send(5s, 1'000'000, 20ms);
+  // An eighth of it gets through now, and the rest waits.
+  for (int i = 0; i < 3; ++i) {
+    for (int j = 0; j < 8; ++j) controller_.on_packet_sent(now_, static_cast<std::uint16_t>(sequence_ + j + 1), 12'500);
+    ++sequence_;
+    now_ += 100ms;
+    controller_.on_report(now_ + 200ms, {.since_newest_packet = 100ms,
+                                         .since_previous_report = 100ms,
+                                         .received_bytes = 12'500,
+                                         .highest_sequence = sequence_});
+  }
+  EXPECT_TRUE(controller_.is_full());
+  EXPECT_TRUE(controller_.is_congested());
+  EXPECT_NEAR(controller_.limit(), 125'000, 1);
+  EXPECT_NEAR(controller_.estimate(), 1.4 * 125'000, 1);
+
+  sequence_ += 100;
+  send(4s, 100'000, 20ms);
+  EXPECT_FALSE(controller_.is_full());
+  EXPECT_LT(controller_.estimate(), 250'000);
+  send(2s, 300'000, 20ms);
+  EXPECT_GT(controller_.estimate(), 600'000);
 }
 
 TEST_F(VideoRateControllerTest, knows_a_late_report_from_late_packets) {
@@ -235,20 +275,53 @@ TEST(VideoQuality, changes_in_few_steps) {
     std::uint32_t bit_rate;
     VideoSize size;
   } steps[] = {
-      {3999ms, VideoMode::automatic, 3'000'000, 4'000'000, {1920, 1080}},
-      {4s, VideoMode::automatic, 3'000'000, 6'000'000, {1920, 1080}},
-      {8s, VideoMode::automatic, 3'000'000, 9'000'000, {1920, 1080}},
-      {12s, VideoMode::automatic, 1'300'000, 9'000'000, {1920, 1080}},
-      {16s, VideoMode::automatic, 1'000'000, 4'000'000, {1920, 1080}},
-      {16s, VideoMode::speed, 3'000'000, 4'000'000, {1280, 720}},
-      {17s, VideoMode::quality, 1'000'000, 6'000'000, {1920, 1080}},
-      {21s, VideoMode::quality, 100'000, 550'000, {1920, 1080}},
+      {0ms, VideoMode::automatic, 1'000'000, 4'000'000, {1920, 1080}},
+      {499ms, VideoMode::automatic, 3'000'000, 4'000'000, {1920, 1080}},
+      {500ms, VideoMode::automatic, 3'000'000, 6'000'000, {1920, 1080}},
+      {1s, VideoMode::automatic, 3'000'000, 9'000'000, {1920, 1080}},
+      {2s, VideoMode::automatic, 1'300'000, 9'000'000, {1920, 1080}},
+      {2s + 1ms, VideoMode::automatic, 1'000'000, 4'000'000, {1920, 1080}},
+      {3s, VideoMode::automatic, 300'000, 1'200'000, {1920, 1080}},
+      {4s, VideoMode::automatic, 300'000, 1'200'000, {1280, 720}},
+      {5s, VideoMode::speed, 3'000'000, 4'000'000, {1280, 720}},
+      {6s, VideoMode::quality, 1'000'000, 6'000'000, {1920, 1080}},
+      {10s, VideoMode::quality, 100'000, 550'000, {1920, 1080}},
   };
   for (const auto& [time, mode, path_rate, bit_rate, size] : steps) {
-    const bool differs = bit_rate != quality.bit_rate() || size != quality.size();
-    EXPECT_EQ(quality.step(start + time, mode, path_rate, 0ms), differs) << time.count();
+    const bool differs = bit_rate != quality.bit_rate() || size != quality.size() || time == 0ms;
+    EXPECT_EQ(quality.step(start + time, mode, {.rate = path_rate}), differs) << time.count();
     EXPECT_EQ(quality.bit_rate(), bit_rate) << time.count();
     EXPECT_EQ(quality.size(), size) << time.count();
+  }
+}
+
+TEST(VideoQuality, a_slow_path_gets_the_whole_size_with_fewer_bits) {
+  constexpr VideoSize native{1920, 1080}, small{960, 540};
+  VideoQuality quality(start, native, false);
+  EXPECT_TRUE(quality.saves_bits()) << "nothing is known of the path";
+  const struct {
+    Duration time;
+    PathState path;
+    bool saves_bits;
+    VideoSize size;
+  } steps[] = {
+      {0s, {.rate = 500'000, .round_trip = 50ms}, false, native},
+      {1s, {.rate = 3'000'000, .is_full = true}, false, native},
+      {2s, {.rate = 150'000, .is_full = true}, true, native},
+      {6s, {.rate = 110'000}, true, native},
+      {10s, {.rate = 75'000}, true, small},
+      {14s, {.rate = 100'000}, true, small},
+      {18s, {.rate = 110'000}, true, native},
+      {61s, {.rate = 3'000'000}, true, native},
+      {65s, {.rate = 3'000'000}, false, native},
+      {66s, {.rate = 150'000, .is_full = true}, true, native},
+      {150s, {.rate = 3'000'000}, true, native},
+      {190s, {.rate = 3'000'000}, false, native},
+  };
+  for (const auto& [time, path, saves_bits, size] : steps) {
+    quality.step(start + time, VideoMode::automatic, path, true);
+    EXPECT_EQ(quality.saves_bits(), saves_bits) << time / 1ms;
+    EXPECT_EQ(quality.size(), size) << time / 1ms;
   }
 }
 
@@ -256,7 +329,8 @@ TEST(VideoQuality, another_screen_is_as_large_as_the_path_allows) {
   constexpr VideoSize screen{1920, 1080}, other{2560, 1440}, reduced{1280, 720};
   for (const auto& [path_rate, size] : {std::pair{3'000'000.0, other}, {300'000.0, reduced}}) {
     VideoQuality quality(start, screen, false);
-    quality.change_screen(other, path_rate, 0ms);
+    quality.step(start, VideoMode::automatic, {.rate = 1'000'000});
+    quality.change_screen(other, {.rate = path_rate});
     EXPECT_EQ(quality.size(), size) << path_rate;
     EXPECT_EQ(quality.bit_rate(), 4'000'000u);
   }

@@ -15,8 +15,8 @@ constexpr Duration between_idle_notices = 1s;
 
 }  // namespace
 
-HostVideo::HostVideo(std::shared_ptr<media::FrameSlot> screen, VideoSize most, bool relay_only)
-    : screen_(std::move(screen)), most_(most), relay_only_(relay_only) {}
+HostVideo::HostVideo(std::shared_ptr<media::FrameSlot> screen, VideoSize most, bool relay_only, bool high_profile)
+    : screen_(std::move(screen)), most_(most), relay_only_(relay_only), high_profile_(high_profile) {}
 
 void HostVideo::set_track(std::shared_ptr<VideoTrack> track, std::shared_ptr<const wire::SessionConsent> consent) {
   sender_.emplace(std::move(track), std::move(consent));
@@ -41,7 +41,7 @@ void HostVideo::set_mirror(std::shared_ptr<media::SessionMirror> mirror) {
 }
 
 void HostVideo::on_keyframe_request() {
-  if (sender_) sender_->on_keyframe_request();
+  if (sender_ && !sender_->on_keyframe_request()) return;
   needs_keyframe_ = true;
   news_.notify();
 }
@@ -60,8 +60,12 @@ async::Awaitable<> HostVideo::run() {
   while (!first) first = co_await next_picture();
   while (!sender_) co_await async::take(news_);
   co_await send_first(*first);
+  co_await sender_->until_path_is_known();
+  follow_path();
+  needs_keyframe_ = !quality_->saves_bits();  // the first picture was coarse
 
   while (true) {
+    co_await sender_->until_path_is_free();
     follow_path();
     if (const auto picture = co_await next_picture()) {
       co_await send(*picture);
@@ -74,7 +78,8 @@ async::Awaitable<> HostVideo::run() {
 /// The newest frame of the screen, or the last one again when the viewer or the encoder needs that. Nothing when there
 /// is other work to do, or when it shows nothing new.
 async::Awaitable<std::optional<HostVideo::Picture>> HostVideo::next_picture() {
-  Instant patience_ends = control_ ? last_sign_of_life_ + between_idle_notices : Instant::max();
+  const Instant refinement = refinement_due();
+  Instant patience_ends = control_ ? std::min(last_sign_of_life_ + between_idle_notices, refinement) : Instant::max();
   const bool is_wanted_again = last_frame_ && (needs_keyframe_ || encoder_wants_more_);
   if (is_wanted_again) patience_ends = needs_keyframe_ ? Instant::min() : SteadyClock::now() + 2ms;
   // Others may take their places meanwhile.
@@ -90,20 +95,48 @@ async::Awaitable<std::optional<HostVideo::Picture>> HostVideo::next_picture() {
     last_frame_ = std::move((*captured)->frame);
     fit_size_to(*last_frame_);
   } else if (!is_wanted_again) {
-    co_return std::nullopt;
+    if (SteadyClock::now() < refinement) co_return std::nullopt;
+    is_refined_ = true;
+    co_return co_await encode(media::PictureKind::refinement);
   }
-  co_return co_await encode(last_frame_);
+  const bool needs_keyframe = std::exchange(needs_keyframe_, false) || is_keyframe_due();
+  auto picture = co_await encode(pictures_ == 0   ? media::PictureKind::small_keyframe
+                                 : needs_keyframe ? media::PictureKind::keyframe
+                                                  : media::PictureKind::usual);
+  if (picture) is_refined_ = false;
+  co_return picture;
 }
 
-/// Nothing comes back for a frame that shows nothing new, or whose unit comes later.
-async::Awaitable<std::optional<HostVideo::Picture>> HostVideo::encode(media::SharedFrame frame) {
+/// From time to time whatever happens; but a slow path only gets the key frames that somebody asks for.
+bool HostVideo::is_keyframe_due() const {
+  return pictures_ % pictures_between_keyframes == 0 && !quality_->saves_bits();
+}
+
+/// What stands still is shown as well as possible, once. On a path that this fills for a while it waits longer, or it
+/// would get in the way of somebody who types.
+Instant HostVideo::refinement_due() const {
+  constexpr double quick_path = 500'000;  // bytes a second
+  if (!control_ || !last_frame_ || is_refined_) return Instant::max();
+  if (pictures_ == 1) return last_picture_;
+  return last_picture_ + (sender_->rate() < quick_path ? 700ms : 500ms);
+}
+
+/// The last frame. Nothing comes back when it shows nothing new, or when its unit comes later.
+async::Awaitable<std::optional<HostVideo::Picture>> HostVideo::encode(media::PictureKind kind) {
   const Instant now = SteadyClock::now();
+  const Duration time = now - start_;
+  media::EncoderSettings settings{.width = quality_->size().width,
+                                  .height = quality_->size().height,
+                                  .frame_rate = 60,
+                                  .bit_rate = quality_->bit_rate(),
+                                  .high_profile = high_profile_,
+                                  .saves_bits = quality_->saves_bits()};
+  if (kind == media::PictureKind::refinement) settings.bit_rate = highest_bit_rate(quality_->size());
   media::EncodeRequest request{
-      .frame = std::move(frame),
-      .timestamp_us =
-          static_cast<std::uint64_t>(std::chrono::duration_cast<std::chrono::microseconds>(now - start_).count()),
-      .keyframe = std::exchange(needs_keyframe_, false) || pictures_ % pictures_between_keyframes == 0,
-      .bit_rate = std::exchange(new_bit_rate_, std::nullopt)};
+      .frame = last_frame_,
+      .timestamp_us = static_cast<std::uint64_t>(std::chrono::duration_cast<std::chrono::microseconds>(time).count()),
+      .kind = kind,
+      .settings = settings};
   auto ready = co_await async::race(encoder_->encode(std::move(request)), async::after(5s));
   auto* const answer = std::get_if<0>(&ready);
   require(answer != nullptr, "Screen video encoder stalled");
@@ -123,6 +156,7 @@ async::Awaitable<std::optional<HostVideo::Picture>> HostVideo::encode(media::Sha
 async::Awaitable<> HostVideo::send_first(const Picture& picture) {
   for (int times = 0; times < 2 && (times == 0 || !control_); ++times) {
     co_await sender_->send_early(picture.unit.annexb, picture.captured_at);
+    last_picture_ = SteadyClock::now();
     const Instant patience_ends = SteadyClock::now() + 1500ms;
     while (!control_ && SteadyClock::now() < patience_ends) {
       co_await async::race(news_, async::at(patience_ends));
@@ -133,8 +167,13 @@ async::Awaitable<> HostVideo::send_first(const Picture& picture) {
 
 async::Awaitable<> HostVideo::send(const Picture& picture) {
   const auto& [unit, captured_at] = picture;
-  co_await sender_->send(unit.annexb, captured_at, unit.keyframe);
-  last_sign_of_life_ = SteadyClock::now();
+  const bool is_first_good_one = pictures_ == 2 && !quality_->saves_bits();
+  if (is_first_good_one) {
+    co_await sender_->send_early(unit.annexb, captured_at);
+  } else {
+    co_await sender_->send(unit.annexb, captured_at, unit.keyframe);
+  }
+  last_picture_ = last_sign_of_life_ = SteadyClock::now();
   mirror_waits_ = mirror_waits_ && !unit.keyframe;
   if (!mirror_waits_) mirror_->mirror_encoded_frame(unit.annexb, captured_at);
 }
@@ -152,34 +191,31 @@ void HostVideo::fit_size_to(const media::BgraFrame& frame) {
   const VideoSize native = size_within({frame.width, frame.height}, most_);
   if (std::exchange(native_, native) == native) return;
   if (quality_ && sender_) {
-    quality_->change_screen(native, sender_->rate(), sender_->path().round_trip());
+    quality_->change_screen(native, path());
   } else {
     quality_.emplace(start_, native, relay_only_);
   }
-  start_encoder();
-}
-
-/// Chooses size and bit rate anew.
-void HostVideo::follow_path() {
-  sender_->on_silence();
-  if (!quality_->step(SteadyClock::now(), mode_, sender_->rate(), sender_->path().round_trip())) return;
-  if (quality_->size() != encoder_size_ || encoder_label_ == "OpenH264") {
-    start_encoder();
-  } else {
-    new_bit_rate_ = quality_->bit_rate();
+  if (!encoder_) {
+    encoder_ = media::start_screen_encoder(native.width, native.height, quality_->bit_rate(), high_profile_);
   }
 }
 
-void HostVideo::start_encoder() {
-  encoder_size_ = quality_->size();
-  encoder_ = media::start_screen_encoder(encoder_size_.width, encoder_size_.height, quality_->bit_rate(), false);
-  new_bit_rate_.reset();
-  needs_keyframe_ = true;
+/// Chooses anew what the pictures are like.
+void HostVideo::follow_path() {
+  sender_->on_silence();
+  quality_->step(SteadyClock::now(), mode_, path(), encoder_label_ == "OpenH264");
+}
+
+PathState HostVideo::path() const {
+  return {sender_->rate(), sender_->path().round_trip(), sender_->is_held_up()};
 }
 
 HostVideo::Figures HostVideo::figures() const {
-  Figures figures{.pictures = pictures_, .size = encoder_size_, .encoder = encoder_label_};
-  if (quality_) figures.bit_rate = quality_->bit_rate();
+  Figures figures{.pictures = pictures_, .encoder = encoder_label_};
+  if (quality_) {
+    figures.size = quality_->size();
+    figures.bit_rate = quality_->bit_rate();
+  }
   if (!sender_) return figures;
   const VideoRateController& path = sender_->path();
   figures.bytes = sender_->bytes_sent();

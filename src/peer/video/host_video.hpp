@@ -20,7 +20,8 @@ namespace zelto::peer {
 class HostVideo {
 public:
   /// Pictures are as large as the screen, but no larger than `most`, on which both sides agreed.
-  HostVideo(std::shared_ptr<media::FrameSlot> screen, VideoSize most, bool relay_only);
+  /// `high_profile` tells that the viewer can do with that of H.264.
+  HostVideo(std::shared_ptr<media::FrameSlot> screen, VideoSize most, bool relay_only, bool high_profile = false);
 
   /// Goes on until something fails, with an `EngineError`. Start it early: it makes the first picture while the two
   /// computers still look for a way to each other.
@@ -64,18 +65,21 @@ private:
   };
 
   async::Awaitable<std::optional<Picture>> next_picture();
-  async::Awaitable<std::optional<Picture>> encode(media::SharedFrame frame);
+  async::Awaitable<std::optional<Picture>> encode(media::PictureKind kind);
   async::Awaitable<> send_first(const Picture& picture);
   async::Awaitable<> send(const Picture& picture);
   async::Awaitable<> send_idle_notice();
 
   void fit_size_to(const media::BgraFrame& frame);
   void follow_path();
-  void start_encoder();
+  PathState path() const;
+  bool is_keyframe_due() const;
+  Instant refinement_due() const;
 
   std::shared_ptr<media::FrameSlot> screen_;
   const VideoSize most_;
   const bool relay_only_;
+  const bool high_profile_;
   std::shared_ptr<media::SessionMirror> mirror_ = std::make_shared<media::SessionMirror>();
   bool mirror_waits_ = false;  // for a key frame
   std::optional<VideoSender> sender_;
@@ -88,15 +92,15 @@ private:
   VideoMode mode_ = VideoMode::automatic;
 
   std::optional<media::ScreenEncoderJob> encoder_;
-  VideoSize encoder_size_;
   std::string_view encoder_label_;
-  std::optional<std::uint32_t> new_bit_rate_;  // for the running encoder
   bool encoder_wants_more_ = false;
 
   std::uint64_t seen_frame_ = 0;
   media::SharedFrame last_frame_;
   std::uint64_t pictures_ = 0;
   bool needs_keyframe_ = false;
+  bool is_refined_ = false;  // as good as it can be
+  Instant last_picture_ = start_;
   Instant last_sign_of_life_ = start_;  // for the viewer
 };
 

@@ -24,7 +24,8 @@ void VideoPacer::set_limit(double limit) {
 
 void VideoPacer::on_delivery(Instant now, double rate) {
   if (!fast_start_) return;
-  estimate_ = std::max(estimate_, std::min(rate, ceiling_));
+  constexpr double next_try = 2;  // it was this pacer that let no more arrive
+  estimate_ = std::max(estimate_, std::min(next_try * rate, ceiling_));
   refill(now);
   pacing_rate_ = std::max(pacing_rate_, this->rate());
 }

@@ -4,6 +4,7 @@
 #include <chrono>
 #include <cmath>
 #include <ranges>
+#include <utility>
 
 namespace zelto::peer {
 namespace {
@@ -14,9 +15,6 @@ using namespace std::chrono_literals;
 constexpr double least_rate = 75'000;
 constexpr double highest_rate = 20'000'000;
 constexpr std::size_t most_sent_packets = 8192;
-
-/// Below it the path is free, above the other it is full.
-constexpr Duration free_path = 60ms, full_path = 150ms;
 
 /// Reports cannot say a longer time.
 constexpr Duration longest_hold = 65'535ms;
@@ -47,14 +45,37 @@ void VideoRateController::note_times(Instant now, const SentPacket& packet, cons
   queue_delay_ = transit - transits_.get();
 }
 
-/// A path that is not full says little about itself by carrying less.
 void VideoRateController::note_delivery(double rate) {
-  const bool is_idle = queue_delay_ <= free_path && static_cast<double>(bytes_in_flight()) <= 0.15 * estimate_;
+  last_delivered_rate_ = rate;
   if (delivered_rate_ == 0) {
     delivered_rate_ = rate;
-  } else if (rate >= delivered_rate_ || !is_idle) {
+  } else if (rate >= delivered_rate_ || is_steadily_busy()) {
     delivered_rate_ = 0.3 * rate + 0.7 * delivered_rate_;
   }
+}
+
+/// A short queue drops packets before it looks full. Some packets are always lost, so a few reports count together.
+void VideoRateController::note_loss(double expected, double received) {
+  constexpr double memory = 0.7, much = 0.1;
+  expected_lately_ = memory * expected_lately_ + expected;
+  received_lately_ = memory * received_lately_ + received;
+  loses_much_ = received_lately_ < (1 - much) * expected_lately_;
+}
+
+bool VideoRateController::is_congested() const {
+  return (queue_delay_ > full_path || is_filling_) &&
+         static_cast<double>(bytes_in_flight()) > Seconds(full_path).count() * carried_rate();
+}
+
+bool VideoRateController::is_busy() const {
+  constexpr std::uint64_t some_packets = 3600;
+  if (bytes_in_flight() < some_packets) return false;
+  return queue_delay_ > free_path || static_cast<double>(bytes_in_flight()) > 0.15 * estimate_;
+}
+
+/// What a full path carries, known from the first report on.
+double VideoRateController::carried_rate() const {
+  return is_steadily_busy() ? std::min(delivered_rate_, last_delivered_rate_) : delivered_rate_;
 }
 
 void VideoRateController::on_report(Instant now, const wire::VideoReport& report) {
@@ -62,13 +83,17 @@ void VideoRateController::on_report(Instant now, const wire::VideoReport& report
   const auto packet = std::ranges::find(newest_first, report.highest_sequence, &SentPacket::sequence);
   if (packet == newest_first.end()) return;
   last_report_ = now;
-  delivered_bytes_ = std::max(delivered_bytes_, packet->total);
+  const std::uint64_t delivered_before = std::exchange(delivered_bytes_, std::max(delivered_bytes_, packet->total));
+  note_loss(static_cast<double>(delivered_bytes_ - delivered_before), report.received_bytes);
   note_times(now, *packet, report);
   if (report.since_previous_report > Duration{}) {
     note_delivery(report.received_bytes / Seconds(report.since_previous_report).count());
   }
+  // What is on its way will wait too long, though the packets that came did not yet.
+  is_filling_ = queue_delay_ > free_path && static_cast<double>(bytes_in_flight()) >
+                                                Seconds(round_trip() + full_path).count() * last_delivered_rate_;
 
-  if (queue_delay_ > full_path) {
+  if (is_full()) {
     reduce(now);
   } else if (queue_delay_ <= free_path) {
     grow(now);
@@ -76,14 +101,20 @@ void VideoRateController::on_report(Instant now, const wire::VideoReport& report
     grows_fast_ = false;
     last_hold_ = now;
   }
+  was_busy_ = is_busy();
   last_update_ = now;
 }
 
+/// Step by step, but a path that carries clearly less is believed at once.
 void VideoRateController::reduce(Instant now) {
-  if (!is_over(last_reduction_, now, 1s)) return;
   double lower = 0.85 * estimate_;
-  if (delivered_rate_ > 0) lower = std::min(lower, 1.4 * delivered_rate_);
+  if (carried_rate() > 0 && 1.4 * carried_rate() < lower) {
+    lower = 1.4 * carried_rate();
+  } else if (!is_over(last_reduction_, now, 1s)) {
+    return;
+  }
   estimate_ = std::max(least_rate, lower);
+  if (is_steadily_busy()) full_rate_ = delivered_rate_ = carried_rate();
   ceiling_ = std::max(estimate_, std::clamp(1.5 * delivered_rate_, least_rate, highest_rate));
   last_reduction_ = last_ceiling_change_ = now;
   grows_fast_ = false;
@@ -91,14 +122,22 @@ void VideoRateController::reduce(Instant now) {
 
 void VideoRateController::grow(Instant now) {
   if (!is_over(last_reduction_, now, 2s) || !is_over(last_hold_, now, 1s)) return;
+  // Carrying clearly more than it could before, the path is another one now.
+  if (full_rate_ > 0 && delivered_rate_ > 1.15 * full_rate_) grows_fast_ = true;
   if (now - last_ceiling_change_ >= 8s && estimate_ >= 0.97 * ceiling_) {
     ceiling_ = std::min(1.25 * ceiling_, highest_rate);
     last_ceiling_change_ = now;
   }
   const double seconds = std::min(Seconds(now - last_update_).count(), 1.0);
-  const double most = std::min({highest_rate, std::max(800'000.0, 3 * delivered_rate_), std::max(ceiling_, estimate_)});
-  const double grown = std::min(std::pow(grows_fast_ ? 2.0 : 1.1, seconds) * estimate_, most);
-  estimate_ = std::max({estimate_, grown, std::min(delivered_rate_, ceiling_)});
+  double most = std::min(highest_rate, std::max(800'000.0, 3 * delivered_rate_));
+  double proven = std::min(delivered_rate_, ceiling_);
+  if (grows_fast_) {
+    proven = std::min(2 * delivered_rate_, highest_rate);  // it was this side that sent no more
+  } else {
+    most = std::min(most, std::max(ceiling_, estimate_));
+  }
+  const double grown = std::min(std::pow(grows_fast_ ? 2.0 : 1.2, seconds) * estimate_, most);
+  estimate_ = std::max({estimate_, grown, proven});
 }
 
 void VideoRateController::on_silence(Instant now) {

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <algorithm>
 #include <cstddef>
 #include <cstdint>
 #include <deque>
@@ -23,7 +24,8 @@ public:
   /// From time to time: a viewer that was heard before and is silent now may get nothing any more.
   void on_silence(Instant now);
 
-  /// What may be sent.
+  /// What may be sent: no more than a full path carries.
+  double limit() const { return is_full() ? std::min(estimate_, carried_rate()) : estimate_; }
   double estimate() const { return estimate_; }
   bool has_report() const { return last_report_.has_value(); }
 
@@ -33,7 +35,15 @@ public:
   double delivered_rate() const { return delivered_rate_; }
   std::uint64_t bytes_in_flight() const { return sent_bytes_ - delivered_bytes_; }
 
+  /// More was sent than the path carries: packets wait too long, or too many were lost.
+  bool is_full() const { return queue_delay_ > full_path || loses_much_ || is_filling_; }
+  /// The queue on the way should run empty before more is sent.
+  bool is_congested() const;
+
 private:
+  /// Below the first the path is free, above the other it is full.
+  static constexpr Duration free_path = std::chrono::milliseconds(60), full_path = std::chrono::milliseconds(150);
+
   struct SentPacket {
     Instant when;
     std::uint16_t sequence;
@@ -42,14 +52,26 @@ private:
 
   void note_times(Instant now, const SentPacket& packet, const wire::VideoReport& report);
   void note_delivery(double rate);
+  void note_loss(double expected, double received);
+  /// Otherwise it says little about the path that it carries less.
+  bool is_busy() const;
+  bool is_steadily_busy() const { return was_busy_ && is_busy(); }
+  double carried_rate() const;
   void reduce(Instant now);
   void grow(Instant now);
 
   double estimate_ = 800'000;
   double ceiling_ = 20'000'000;
   double delivered_rate_ = 0;
+  double last_delivered_rate_ = 0;  // in the time of one report
+  double full_rate_ = 0;            // when the path was full last
+  bool was_busy_ = false;           // since the report before
   Duration queue_delay_{};
   bool grows_fast_ = true;
+  double expected_lately_ = 0;  // of the packets that the last reports are about, in bytes
+  double received_lately_ = 0;
+  bool loses_much_ = false;
+  bool is_filling_ = false;
 
   std::deque<SentPacket> sent_;
   std::uint64_t sent_bytes_ = 0;

@@ -51,6 +51,8 @@ std::optional<std::uint16_t> OutgoingStream::seal(Instant now, const RtpPacket& 
   if (datagram.empty()) return std::nullopt;
 
   allowance_ = std::min(allowance_ + datagram.size() / 2, most_allowance);
+  if (packet.is_new_start) first_wanted_ = header.sequence;
+  if (first_wanted_ && age(*first_wanted_) >= packets_.size()) first_wanted_.reset();
   ++sent_.packets;
   sent_.payload_bytes += static_cast<std::uint32_t>(packet.payload.size());
   sent_.rtp_time = packet.timestamp;
@@ -74,6 +76,7 @@ std::vector<std::uint16_t> OutgoingStream::repetitions(Instant now, std::vector<
   std::erase_if(wanted, [&](std::uint16_t sequence) {
     const auto place = find(sequence);
     if (!place || age(sequence) >= settings_.nack_buffer) return true;
+    if (first_wanted_ && age(sequence) > age(*first_wanted_)) return true;
     auto& [datagram, repeated] = packets_[*place];
     // Asked for again before the last repetition can have arrived.
     if (repeated && now - *repeated < std::max(round_trip_, least_round_trip)) return true;

@@ -61,6 +61,7 @@ private:
   SenderInfo sent_;
   Instant last_sent_;
   Duration round_trip_{};
+  std::optional<std::uint16_t> first_wanted_;
   std::size_t allowance_;  // bytes that may leave again
   std::optional<std::uint8_t> last_request_;
 };

@@ -18,6 +18,7 @@ struct RtpHeader {
 /// A packet on its way between a track and the connection. On the way out, the connection sets the number and the SSRC.
 struct RtpPacket : RtpHeader {
   Bytes payload;
+  bool is_new_start = false;  // on the way out: nobody needs what was lost before it
 };
 
 /// A packet as it lies in a datagram.

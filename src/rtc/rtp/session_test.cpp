@@ -283,6 +283,20 @@ TEST(RtpSession, a_packet_leaves_again_as_it_left_the_first_time) {
   EXPECT_EQ(side.take_datagrams().size(), 1u);  // the first is no longer there, the second is
 }
 
+TEST(RtpSession, nobody_needs_what_was_lost_before_a_new_start) {
+  Side side = sender();
+  std::vector<std::uint16_t> sent;
+  for (int i = 0; i < 4; ++i) {
+    RtpPacket packet = small_packet();
+    packet.is_new_start = i == 2;
+    sent.push_back(side.session.send(Instant(1s), video_ssrc, packet).value());
+  }
+  const auto originals = side.take_datagrams();
+  Bytes request = nack(sent);
+  side.session.on_datagram(Instant(2s), request);
+  EXPECT_THAT(side.take_datagrams(), ElementsAre(originals[2], originals[3]));
+}
+
 TEST(RtpSession, a_repetition_gets_the_time_to_arrive) {
   Side side = sender();
   const std::uint16_t number = side.session.send(Instant(1s), video_ssrc, small_packet()).value();
