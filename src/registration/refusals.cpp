@@ -102,6 +102,19 @@ async::Awaitable<bool> forget_early_lease(RegistrationState& state) {
   co_return true;
 }
 
+/// True when the service refuses to take up a session that has ended here meanwhile. It answers in the order in which
+/// it was asked.
+bool take_refused_resumption(RegistrationState& state) {
+  const BootInstant now = state.now().instant;
+  const auto& held = state.resumed_sessions;
+  const auto ended = std::ranges::find_if(state.ended_while_held, [&](const auto& session) {
+    return now - session.asked_at < session.longest_wait && (held.empty() || session.asked_at < held.front().asked_at);
+  });
+  if (ended == state.ended_while_held.end()) return false;
+  state.ended_while_held.erase(ended);
+  return true;
+}
+
 /// True for a refusal of something that this side has given up by now.
 bool is_outdated(RegistrationState& state, ServiceErrorCode code) {
   const BootInstant now = state.now().instant;
@@ -127,6 +140,7 @@ async::Awaitable<> back_off(RegistrationState& state) {
 /// The service does not say what it refuses: it is the first of these that is open.
 async::Awaitable<> handle(RegistrationState& state, server::Error message) {
   const ServiceErrorCode code = message.code;
+  if (take_refused_resumption(state)) co_return;
   if (!state.resumed_sessions.empty()) {
     co_return co_await end_held_session(state, state.resumed_sessions.front().session,
                                         "The session ended while the connection service restarted");

@@ -131,6 +131,23 @@ TEST_F(Refusals, concern_the_first_thing_that_is_open) {
   EXPECT_TRUE(state.line.further_sessions.empty());
 }
 
+TEST_F(Refusals, of_a_session_that_has_ended_meanwhile_touch_nothing_else) {
+  const BootInstant now = state.now().instant;
+  const auto hold = [&](BootInstant asked_at) {
+    const Uuid session = state.line.further_sessions.emplace_back(accepted_session(false)).session_id();
+    state.resumed_sessions.push_back({session, asked_at});
+    return session;
+  };
+  const Uuid ended = hold(now - 2s);
+  const Uuid other = hold(now - 1s);
+  run(handle_held_command(state, session::command::PeerEnded{std::nullopt, ended}));
+  EXPECT_EQ(refuse(ServiceErrorCode::unavailable), "");
+  EXPECT_TRUE(state.line.find_connection(other));
+  refuse(ServiceErrorCode::unavailable);
+  EXPECT_FALSE(state.line.find_connection(other));
+  EXPECT_EQ(refuse(ServiceErrorCode::unavailable), "Connection service rejected an operation: Unavailable");
+}
+
 TEST_F(Refusals, that_come_late_are_no_surprise) {
   state.local_stop_at = state.now().instant - 14s;
   EXPECT_EQ(refuse(ServiceErrorCode::forbidden), "");

@@ -50,11 +50,12 @@ struct RegistrationState {
 
   // Sessions. The main one and those that this computer asked for belong to the line.
   struct Resumption {
+    static constexpr Duration longest_wait = std::chrono::seconds(20);
     Uuid session;
     BootInstant asked_at;
   };
   std::vector<Resumption> resumed_sessions;           // that the service has not taken up again yet
-  std::vector<Uuid> ended_while_held;                 // of those: what the person has ended meanwhile
+  std::vector<Resumption> ended_while_held;           // what has ended here before the service answered
   std::vector<PeerSessionRecord> colleague_sessions;  // of those who watch the main session
   RecentIds recent_session_ids;
   std::deque<wire::ServerMessage> held_messages;  // to be handled before the next one of the service

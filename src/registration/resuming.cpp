@@ -13,8 +13,12 @@ using namespace std::chrono_literals;
 using session::EngineSharedState;
 using session::SessionEntry;
 
+auto find_resumption(const std::vector<RegistrationState::Resumption>& resumptions, const Uuid& session_id) {
+  return std::ranges::find(resumptions, session_id, &RegistrationState::Resumption::session);
+}
+
 bool is_held(const RegistrationState& state, const Uuid& session_id) {
-  return std::ranges::any_of(state.resumed_sessions, [&](const auto& held) { return held.session == session_id; });
+  return find_resumption(state.resumed_sessions, session_id) != state.resumed_sessions.end();
 }
 
 /// The connection of a session that still waits, by either of its ids.
@@ -40,14 +44,15 @@ std::optional<Uuid> session_of(const session::RegistrationCommand& command) {
 
 /// Ends here at once what the service may still take up again.
 async::Awaitable<> give_up(RegistrationState& state, Uuid session_id) {
+  const auto held = *find_resumption(state.resumed_sessions, session_id);
   co_await end_held_session(state, session_id, "The session ended while the connection service restarted");
-  state.ended_while_held.push_back(session_id);
+  state.ended_while_held.push_back(held);
 }
 
 /// The service can't be told yet.
 async::Awaitable<> end_later(RegistrationState& state, Uuid session_id) {
   state.line.find_connection(session_id)->request_peer_stop();
-  state.ended_while_held.push_back(session_id);
+  state.ended_while_held.push_back(*find_resumption(state.resumed_sessions, session_id));
   co_await state.update([](EngineSharedState& shared) { shared.status.message = "Ending the session…"; });
 }
 
@@ -69,7 +74,7 @@ async::Awaitable<> handle(RegistrationState& state, server::Resumed message) {
   const Uuid session = find_held(state, message.session).value_or(message.session);
   const auto confirmed =
       std::erase_if(state.resumed_sessions, [&](const auto& held) { return held.session == session; });
-  if (std::erase(state.ended_while_held, session) > 0) {
+  if (std::erase_if(state.ended_while_held, [&](const auto& ended) { return ended.session == session; }) > 0) {
     co_await state.send(wire::client::Close{session});
     co_await forget_session(state, session, "Session ended");
     co_await state.update([&](EngineSharedState& shared) { shared.status.reconnecting = is_reconnecting(state); });
@@ -92,7 +97,7 @@ async::Awaitable<> end_unconfirmed_sessions(RegistrationState& state) {
   const BootInstant now = state.now().instant;
   const auto held = state.resumed_sessions;
   for (const auto& [session, asked_at] : held) {
-    if (now - asked_at >= 20s) co_await give_up(state, session);
+    if (now - asked_at >= RegistrationState::Resumption::longest_wait) co_await give_up(state, session);
   }
 }
 

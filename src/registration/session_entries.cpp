@@ -78,8 +78,9 @@ void show_ready(session::EngineStatus& status, std::string message) {
 }
 
 async::Awaitable<> end_held_session(RegistrationState& state, Uuid session_id, std::string message) {
-  std::erase_if(state.resumed_sessions, [&](const auto& held) { return held.session == session_id; });
-  std::erase(state.ended_while_held, session_id);
+  const auto is_of_session = [&](const auto& held) { return held.session == session_id; };
+  std::erase_if(state.resumed_sessions, is_of_session);
+  std::erase_if(state.ended_while_held, is_of_session);
   if (const auto record = state.take_session(session_id)) {
     if (record->is_host) {
       co_await state.update([&](EngineSharedState& shared) { show_ready(shared.status, message); });
