@@ -139,6 +139,23 @@ public:
     return Closed{state_};
   }
 
+  /// A source that is ready while at least so many items fit, and once the receiver is gone.
+  auto room_for(std::size_t items) const {
+    struct Room {
+      using value_type = std::monostate;
+      std::shared_ptr<detail::QueueState<T>> state;
+      std::size_t items;
+      explicit operator bool() const { return state != nullptr; }
+      std::optional<std::monostate> try_take() {
+        const std::lock_guard lock(state->mutex);
+        const bool fits = state->items.size() + items <= state->capacity;
+        return fits || state->receiver_closed ? std::optional(std::monostate{}) : std::nullopt;
+      }
+      WatchList* watchers() { return &state->watchers_for_room; }
+    };
+    return Room{state_, items};
+  }
+
 private:
   std::shared_ptr<detail::QueueState<T>> state_;
 };

@@ -27,6 +27,12 @@ protected:
     return call("change");
   }
 
+  /// What belongs to the engine as a whole.
+  session::EngineCore core() const {
+    call("find_core");
+    return std::exchange(found_core(), {});
+  }
+
   /// The same in the way of the first registration. The answer says whether it still may.
   Result register_change(Change change) const {
     next_change() = std::move(change);
@@ -69,6 +75,11 @@ private:
     static Change change;
     return change;
   }
+  static session::EngineCore& found_core() {
+    static session::EngineCore core;
+    return core;
+  }
+  static void find_core(const session::EngineCore& core) { found_core() = core; }
   static async::Awaitable<> run_change(const session::EngineCore& core) {
     const auto shared = co_await core.shared->lock();
     next_change()(*shared);
@@ -77,10 +88,12 @@ private:
     return session::update_engine_status(core, 0, next_change());
   }
   static std::span<const commands::CommandFamily> families() {
-    static constexpr commands::Command test_commands[] = {commands::command<run_change>("change"),
+    static constexpr commands::Command test_commands[] = {commands::command<find_core>("find_core"),
+                                                          commands::command<run_change>("change"),
                                                           commands::command<run_register_change>("register_change")};
-    static const commands::CommandFamily families[] = {commands::chat_commands, commands::session_commands,
-                                                       commands::platform_commands, test_commands};
+    static const commands::CommandFamily families[] = {commands::chat_commands, commands::file_commands,
+                                                       commands::session_commands, commands::platform_commands,
+                                                       test_commands};
     return families;
   }
 };

@@ -84,7 +84,9 @@ private:
     const auto channel = [&, is_host = session->facts.is_host] {
       return is_host ? wire::RecordChannel({}, {}, one, other) : wire::RecordChannel({}, {}, other, one);
     };
+    end->live.core = session->facts.is_host ? host_core : viewer_core;
     end->live.session = std::move(session);
+    end->live.grant.files = host->facts.grants.files;
     end->live.channels = std::make_shared<session::DataChannels>(end->peer_connection);
     end->live.keys =
         std::make_shared<wire::SessionRecordKeys>(wire::SessionRecordKeys{channel(), channel(), channel()});
@@ -126,6 +128,7 @@ private:
 
 public:
   std::shared_ptr<session::Session> host, viewer;
+  const session::EngineCore host_core{}, viewer_core{};
 };
 
 }  // namespace zelto::features

@@ -149,15 +149,17 @@ TEST(HostileChat, ends_with_the_first_breach) {
     const JoinedComputers computers;
     const Connection connection = computers.connect();
     connection.viewer->tasks.start(run_chat_task(connection.viewer->live));
-    computers.run([](const session::LiveConnection& host, auto breach) -> async::Awaitable<> {
-      rtc::DataChannel channel = host.channels->open("zelto-chat-v1");
-      Channel peer(channel, host.keys->take_chat_channel_keys(), {"", ""});
-      co_await session::until_open(channel, "");
-      co_await peer.send(as_bytes(wire::chat_grant));
-      EXPECT_EQ(as_text(co_await peer.receive()), wire::chat_ready);
-      co_await breach(channel, peer);
-      co_await take(async::after(100ms));
-    }(connection.host->live, breach));
+    const auto until_here =
+        computers.run([](const session::LiveConnection& host, auto breach) -> async::Awaitable<rtc::DataChannel> {
+          rtc::DataChannel channel = host.channels->open("zelto-chat-v1");
+          Channel peer(channel, host.keys->take_chat_channel_keys(), {"", ""});
+          co_await session::until_open(channel, "");
+          co_await peer.send(as_bytes(wire::chat_grant));
+          EXPECT_EQ(as_text(co_await peer.receive()), wire::chat_ready);
+          co_await breach(channel, peer);
+          co_await take(async::after(100ms));
+          co_return channel;
+        }(connection.host->live, breach));
     EXPECT_EQ(has_chat(*computers.viewer), !ends) << name;
     EXPECT_TRUE(computers.viewer->may_continue());
   }

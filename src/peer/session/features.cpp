@@ -1,6 +1,7 @@
 #include "peer/session/features.hpp"
 
 #include "features/chat/chat_task.hpp"
+#include "features/files/file_channel.hpp"
 #include "features/input/input_sender.hpp"
 #include "host/remote_input.hpp"
 #include "host/viewer_wishes.hpp"
@@ -17,6 +18,7 @@ void start_features(const session::LiveConnection& connection, async::TaskGroup&
     tasks.start(features::send_input(connection));
   }
   tasks.start(features::run_chat_task(connection));
+  tasks.start(features::run_file_channel_task(connection));
 }
 
 }  // namespace zelto::peer

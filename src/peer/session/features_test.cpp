@@ -1,6 +1,9 @@
 #include <gmock/gmock.h>
 
+#include <fstream>
+
 #include "features/chat/chat.hpp"
+#include "features/files/file_owner_registry.hpp"
 #include "peer/session/played_session.hpp"
 
 namespace zelto::peer {
@@ -37,6 +40,55 @@ TEST(SessionFeatures, people_write_to_each_other_across_renewals) {
   ASSERT_TRUE(soon(can_write));
   session.run(features::send_chat_message(session.host.session, "hi"));
   EXPECT_TRUE(soon([&] { return chat_of(session.viewer) == std::vector<std::string>{"hello", "hi"}; }));
+}
+
+std::shared_ptr<features::FileOwnerHandle> files_of(const PlayedEngine& engine) {
+  return engine.core.part<features::FileOwnerRegistry>()->start_file_owner(engine.session);
+}
+
+std::string read(const std::filesystem::path& file) {
+  std::ifstream stream(file, std::ios::binary);
+  return {std::istreambuf_iterator<char>(stream), {}};
+}
+
+TEST(SessionFeatures, a_file_crosses_while_its_connection_is_replaced_and_cut) {
+  PlayedSession session({.files = true});
+  auto first = session.connect();
+  const auto host = files_of(session.host), viewer = files_of(session.viewer);
+  const auto is_connected = [&] {
+    return host->file_transfer_status().connected && viewer->file_transfer_status().connected;
+  };
+  ASSERT_TRUE(soon(is_connected));
+  const std::filesystem::path source = session.host.core.data_dir / "file",
+                              place = session.viewer.core.data_dir / "new";
+  const std::string text(200'000'000, 'x');
+  std::ofstream(source) << text;
+  session.run(host->files_command_offer(source.string()));
+  ASSERT_TRUE(soon([&] { return viewer->file_transfer_status().incoming.has_value(); }));
+  session.run(viewer->files_command_answer(viewer->file_transfer_status().incoming->id, place.string()));
+  const auto has_more_than = [&](std::uint64_t bytes) {
+    return soon([&] { return viewer->file_transfer_status().incoming->offset > bytes; });
+  };
+  ASSERT_TRUE(has_more_than(1'000'000));
+  EXPECT_LT(viewer->file_transfer_status().incoming->offset, 150'000'000u) << "the test came too late";
+
+  auto second = session.connect(&first);
+  EXPECT_EQ(session.reason_of_end(first.viewer), "");
+  EXPECT_EQ(session.reason_of_end(first.host), "");
+  EXPECT_EQ(viewer->file_transfer_status().incoming->phase, features::TransferPhase::transferring);
+
+  for (PlayedConnection* end : {&second.host, &second.viewer}) {
+    end->flags.hold_end.set(true);
+    end->flags.stop.raise();
+  }
+  ASSERT_TRUE(soon([&] { return host->file_transfer_status().outgoing->phase == features::TransferPhase::paused; }));
+  auto third = session.connect(&second);
+  ASSERT_TRUE(soon([&] { return host->file_transfer_status().outgoing->phase == features::TransferPhase::complete; }));
+  EXPECT_TRUE(read(place) == text);
+
+  session.host.session->end();
+  session.viewer.session->end();
+  session.run(session.host.core.part<features::FileOwnerRegistry>()->finish_all());
 }
 
 }  // namespace

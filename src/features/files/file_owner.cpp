@@ -1,0 +1,183 @@
+#include "features/files/file_owner.hpp"
+
+#include <fmt/format.h>
+
+#include <chrono>
+
+#include "base/overloaded.hpp"
+
+namespace zelto::features {
+namespace {
+
+using namespace std::chrono_literals;
+namespace file = wire::file;
+
+constexpr Duration between_looks = 1s;  // at the session's permit, which ends without a word
+constexpr Duration between_cleanups = 500ms;
+
+/// What becomes of a question, for who asked it.
+template <class Work>
+file_command::Answer outcome_of(Work work) {
+  try {
+    work();
+    return {};
+  } catch (const EngineError& error) {
+    return tl::unexpected(error);
+  }
+}
+
+}  // namespace
+
+FileOwner::FileOwner(std::shared_ptr<FileOwnerHandle> handle, async::Unfinished::Work unfinished)
+    : handle_(std::move(handle)), receiver_(output_, [handle = handle_, unfinished = std::move(unfinished)] {
+        return handle->permission_is_active();
+      }) {}
+
+FileOwner::~FileOwner() {
+  handle_->closed.raise();
+}
+
+template <class Work>
+void FileOwner::talk(Work work) {
+  if (const auto outcome = outcome_of(work); !outcome) pause(outcome.error().what());
+}
+
+void FileOwner::pause(std::string_view reason) {
+  output_.disconnect();
+  sender_.pause();
+  receiver_.pause();
+  message_ = fmt::format("{}. Renew the connection to resume the same accepted transfer.", reason);
+}
+
+void FileOwner::take(FileOwnerCommand command, Instant now) {
+  std::visit([&](auto& wish) { perform(std::move(wish), now); }, command);
+}
+
+void FileOwner::take_saved(std::optional<FileReceiver::Saved> saved) {
+  talk([&] { receiver_.on_saved(std::move(saved)); });
+}
+
+void FileOwner::perform(file_command::AttachTransport command, Instant now) {
+  if (command.generation < generation_) return;
+  generation_ = command.generation;
+  output_.connect(std::move(command.records));
+  message_ = "Encrypted file channel connected";
+  receiver_.resume(now);
+  talk([&] { sender_.propose(now); });
+}
+
+void FileOwner::perform(file_command::TransportFailed command, Instant /*now*/) {
+  if (output_.is_connected() && !output_.is_closed()) return;  // another one works
+  message_ = fmt::format("{}. Renew the connection to resume file transfer.", command.message);
+}
+
+void FileOwner::perform(file_command::RecordReceived command, Instant now) {
+  if (command.generation != generation_ || !output_.is_connected()) return;
+  talk([&] { read(require(wire::decode_file_record(command.record), invalid_file_transfer), now); });
+}
+
+void FileOwner::read(const wire::FileRecord& record, Instant now) {
+  const Uuid& id = record.transfer;
+  std::visit(Overloaded{
+                 [&](const file::Offer& offer) {
+                   sender_.sends(id) ? output_.send(id, file::Decline{}) : receiver_.on(id, offer, now);
+                 },
+                 [&](const file::Accept& accept) { sender_.on(id, accept, now); },
+                 [&](const file::Data& data) { receiver_.on(id, data, now); },
+                 [&](const file::Digest& digest) { receiver_.on(id, digest, now); },
+                 [&](const file::Ack& ack) { sender_.on(id, ack, now); },
+                 [&](const file::Confirm& confirm) { sender_.on(id, confirm); },
+                 [&](const auto& /*decline or cancel*/) {
+                   sender_.on_end(id);
+                   receiver_.on_end(id);
+                 },
+             },
+             record.message);
+}
+
+void FileOwner::perform(file_command::SendFile command, Instant now) {
+  const auto outcome = outcome_of([&] { sender_.begin(command.path, now); });
+  if (outcome) talk([&] { sender_.propose(now); });
+  proceed(now);
+  command.answer.send(outcome);
+}
+
+void FileOwner::perform(file_command::AcceptOffer command, Instant now) {
+  const auto outcome = outcome_of([&] { receiver_.accept(command.transfer, command.destination, now); });
+  if (outcome) talk([&] { receiver_.request_content(now); });
+  proceed(now);
+  command.answer.send(outcome);
+}
+
+void FileOwner::proceed(Instant now) {
+  if (output_.is_connected() && output_.is_closed()) pause("File transport is reconnecting");
+  receiver_.proceed(now);
+  needs_room_ = false;
+  talk([&] { needs_room_ = !sender_.proceed(now); });
+  handle_->show({.connected = output_.is_connected(),
+                 .message = receiver_.must_clean_up()
+                                ? "Private partial-file cleanup is pending; checking local storage again"
+                                : message_,
+                 .incoming = receiver_.transfer(),
+                 .outgoing = sender_.transfer()});
+}
+
+Instant FileOwner::next_look(Instant now) const {
+  Instant look = now + between_looks;
+  for (const auto& deadline : {sender_.deadline(), receiver_.deadline()}) {
+    if (deadline) look = std::min(look, *deadline);
+  }
+  return look;
+}
+
+bool FileOwner::clear_up(Instant now) {
+  output_.disconnect();
+  receiver_.stop();
+  receiver_.proceed(now);
+  return !receiver_.must_clean_up() && !receiver_.saving();
+}
+
+namespace {
+
+using Commands = async::QueueReceiver<FileOwnerCommand>;
+
+/// Takes what waits by now, so that one look at everything else serves for all of it.
+void take_commands(FileOwner& owner, Commands& commands, FileOwnerCommand first, Instant now) {
+  owner.take(std::move(first), now);
+  for (int more = 0; more < 64; ++more) {
+    auto next = commands.try_take();
+    if (!next || !*next) return;
+    owner.take(std::move(**next), now);
+  }
+}
+
+async::Awaitable<> exchange_files(FileOwner& owner, const FileOwnerHandle& handle, Commands commands) {
+  const session::Session& session = *handle.session;
+  while (handle.permission_is_active()) {
+    auto transport = owner.transport_change();
+    auto ready = co_await async::race(commands, owner.saving(), transport, handle.closed, session.ended(),
+                                      session.permit().stop(), async::at(owner.next_look(SteadyClock::now())));
+    const Instant now = SteadyClock::now();
+    if (auto* const command = std::get_if<0>(&ready); command != nullptr && *command) {
+      take_commands(owner, commands, std::move(**command), now);
+    } else if (auto* const saved = std::get_if<1>(&ready)) {
+      owner.take_saved(std::move(*saved));
+    }
+    owner.proceed(now);
+  }
+}
+
+}  // namespace
+
+async::Awaitable<> run_file_owner(std::shared_ptr<FileOwnerHandle> handle,
+                                  async::QueueReceiver<FileOwnerCommand> commands, async::Unfinished::Work unfinished) {
+  FileOwner owner(handle, std::move(unfinished));
+  co_await exchange_files(owner, *handle, std::move(commands));
+  handle->closed.raise();
+  while (!owner.clear_up(SteadyClock::now())) {
+    auto ready = co_await async::race(owner.saving(), async::after(between_cleanups));
+    if (auto* const saved = std::get_if<0>(&ready)) owner.take_saved(std::move(*saved));
+  }
+}
+
+}  // namespace zelto::features
