@@ -7,6 +7,7 @@
 #include <fstream>
 #include <thread>
 
+#include "features/connection_end.hpp"
 #include "support/test_home.hpp"
 
 namespace zelto::features {
@@ -16,22 +17,10 @@ using namespace std::chrono_literals;
 namespace fs = std::filesystem;
 namespace file = wire::file;
 
-session::SessionPermit permit_for(Duration time) {
-  session::SessionPermit permit;
-  permit.set(unix_seconds() + 900, BootClock::now() + time);
-  return permit;
-}
-
-std::shared_ptr<session::Session> new_session() {
-  auto session = std::make_shared<session::Session>(session::SessionFacts{}, permit_for(900s));
-  session->set_peer_expiry(unix_seconds() + 900);
-  return session;
-}
-
 /// One computer, whose connection and clock are the test's.
 struct Computer {
   std::shared_ptr<FileOwnerHandle> handle =
-      std::make_shared<FileOwnerHandle>(new_session(), async::make_queue<FileOwnerCommand>(1).sender);
+      std::make_shared<FileOwnerHandle>(new_session({}), async::make_queue<FileOwnerCommand>(1).sender);
   FileOwner owner{handle};
   async::QueueReceiver<SecretBytes> records;
   std::uint64_t generation = 0;
