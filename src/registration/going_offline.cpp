@@ -7,6 +7,7 @@
 #include "async/one_shot.hpp"
 #include "async/task.hpp"
 #include "base/error.hpp"
+#include "features/files/file_owner_registry.hpp"
 
 namespace zelto::registration {
 namespace {
@@ -48,8 +49,9 @@ async::Awaitable<> wait_for_supervisor(async::Task<> supervisor) {
 /// Does all the steps, and gives the first failure.
 async::Awaitable<std::optional<std::string>> clear_up(EngineCore core) {
   const auto media = co_await account::failure_of(core.media_owners->wait_for_all());
+  const auto files = co_await account::failure_of(core.part<features::FileOwnerRegistry>()->finish_all());
   const auto recordings = co_await account::failure_of(core.recordings->finish_all());
-  co_return media ? media : recordings;
+  co_return media ? media : files ? files : recordings;
 }
 
 async::Awaitable<> depart(EngineCore core, Departure departure, async::Reply<std::optional<std::string>> ended) {

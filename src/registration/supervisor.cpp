@@ -6,7 +6,9 @@
 #include <chrono>
 #include <memory>
 
+#include "account/failure_of.hpp"
 #include "async/task.hpp"
+#include "features/files/file_owner_registry.hpp"
 #include "platform/log.hpp"
 #include "registration/account_identity.hpp"
 #include "registration/reconnect_backoff.hpp"
@@ -146,10 +148,12 @@ private:
   /// Gives the threads of the lost sessions time to end, and forgets what was asked for them. A thread that hangs must
   /// not keep the computer offline.
   async::Awaitable<> clear_up(Duration delay) {
-    try {
-      co_await registration_.core.media_owners->wait_for_prior(std::nullopt, std::max<Duration>(delay, 3s));
-    } catch (const EngineError& failure) {
-      log(failure.what());
+    const session::EngineCore& core = registration_.core;
+    const Duration limit = std::max<Duration>(delay, 3s);
+    const auto media = co_await account::failure_of(core.media_owners->wait_for_prior(std::nullopt, limit));
+    const auto files = co_await account::failure_of(core.part<features::FileOwnerRegistry>()->finish_all(limit));
+    for (const auto& failure : {media, files}) {
+      if (failure) log(*failure);
     }
     while (commands_.try_take().value_or(std::nullopt)) {
     }

@@ -144,7 +144,8 @@ TEST(UnattendedStatus, settles_what_was_pending) {
 
 TEST(AnswersOfASession, have_their_members_in_order) {
   EXPECT_EQ(json::write(ChatMessage{3, true, "Hello"}), R"({"id":3,"mine":true,"text":"Hello"})");
-  const FileTransferStatus status{true, {}, FileTransferEntry{{}, "a.txt", 10, 4, "paused", ""}, "Waiting"};
+  const FileTransferStatus status{
+      true, {}, FileTransferEntry{{}, "a.txt", 10, 4, TransferPhase::paused, ""}, "Waiting"};
   EXPECT_EQ(json::write(status),
             R"({"connected":true,"incoming":null,"outgoing":{"id":"00000000-0000-0000-0000-000000000000",)"
             R"("name":"a.txt","size":10,"offset":4,"phase":"paused","message":""},"message":"Waiting"})");
