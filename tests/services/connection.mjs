@@ -240,9 +240,15 @@ export async function openConnectionService({ deployment, state, controls, certi
     service.lines.add(new Line(service, socket, request));
   });
   // In front of TLS, so that a test can hold a connection before it.
-  const listener = createTcpServer((socket) => {
-    if (!service.faults.take('hang')) secure.emit('connection', socket);
-  });
-  Object.assign(controls, connectionControls(service, { deployment, state, listener, port: address.port }));
-  await new Promise((resolve) => listener.listen(address.port, resolve));
+  const listeners = new Map();
+  const open = (port) => {
+    const listener = createTcpServer((socket) => {
+      if (!service.faults.take('hang')) secure.emit('connection', socket);
+    });
+    listeners.set(port, listener);
+    return new Promise((resolve) => listener.listen(port, () => resolve(port)));
+  };
+  const close = (port) => void listeners.get(port)?.close();
+  Object.assign(controls, connectionControls(service, { deployment, state, open, close, port: address.port }));
+  await open(address.port);
 }

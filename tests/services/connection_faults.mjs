@@ -49,7 +49,7 @@ export function newFaults() {
   };
 }
 
-export function connectionControls(service, { deployment, state, listener, port }) {
+export function connectionControls(service, { deployment, state, open, close, port: usualPort }) {
   /// The registered device, or without a number the newest connection.
   const websocketOf = (host) => (host ? service.deviceOf(host).line : [...service.lines].at(-1)).websocket;
 
@@ -74,8 +74,8 @@ export function connectionControls(service, { deployment, state, listener, port 
     /// The types of the messages that wait.
     waiting_messages: () => service.faults.waitingTypes(),
 
-    /// Whether anybody listens at all.
-    connection_open: ({ open }) => void (open ? listener.listen(port) : listener.close()),
+    /// Whether anybody listens at the service's address, or at another `port`.
+    connection_open: ({ open: wanted, port = usualPort }) => (wanted ? open(port) : close(port)),
 
     /// What the service offers to engines that know it: "policy", "earlyice", "prewarm", "renewagain".
     connection_offers: ({ features }) => void (service.offered = features),

@@ -43,8 +43,8 @@ export async function openOrigin({ deployment, state, controls, certificate }) {
     /// How many connections there have been.
     connections: () => connections,
 
-    /// Spoils the next `times` answers to `path`, or to any, `after` so many sound ones: see `send`. With `unheard` the
-    /// service does not even get to see the request.
+    /// Spoils the next `times` answers to `path`, to all paths `under` one, or to any, `after` so many sound ones: see
+    /// `send`. With `unheard` the service does not even get to see the request.
     fault: (fault) => void faults.push({ times: 1, after: 0, ...fault }),
 
     /// Ends all faults, and tells how many are left over.
@@ -88,7 +88,7 @@ export async function openOrigin({ deployment, state, controls, certificate }) {
   }
 
   function takeFault(path) {
-    const fault = faults.find((each) => (each.path ?? path) === path);
+    const fault = faults.find((each) => (each.path ?? path) === path && path.startsWith(each.under ?? ''));
     if (!fault || fault.after-- > 0) return undefined;
     if (--fault.times === 0) faults = faults.filter((other) => other !== fault);
     return fault;

@@ -14,8 +14,8 @@ namespace {
 using namespace std::chrono_literals;
 
 /// Waits until the answer's phase is the wanted one.
-json::Value wait_for(EngineProcess& computer, std::string_view command, std::string_view phase) {
-  const Instant end = SteadyClock::now() + 20s;
+json::Value wait_for(EngineProcess& computer, std::string_view command, std::string_view phase, Duration patience) {
+  const Instant end = SteadyClock::now() + patience;
   while (true) {
     json::Value answer = computer.call(command);
     if (answer["phase"].text() == phase) return answer;
@@ -38,17 +38,17 @@ const std::filesystem::path& with_browser(const std::filesystem::path& home) {
 }  // namespace
 
 SignedInComputer::SignedInComputer(const std::filesystem::path& home, std::string_view name, std::string_view email,
-                                   const std::string& display)
-    : EngineProcess(with_browser(home), display) {
+                                   const std::string& display, Duration patience)
+    : EngineProcess(with_browser(home), display), patience_(patience) {
   call("account_sign_in", json::object({{"open_browser", true}, {"login_hint", email}}));
-  wait_for(*this, "account_status", "authenticated");
+  wait_for(*this, "account_status", "authenticated", patience_);
   number_ = json::from_value<std::uint64_t>(call("register_personal_device", json::object({{"name", name}})));
   call("remote_register");
   reach("ready");
 }
 
 json::Value SignedInComputer::reach(std::string_view phase) {
-  return wait_for(*this, "remote_status", phase);
+  return wait_for(*this, "remote_status", phase, patience_);
 }
 
 }  // namespace zelto::test

@@ -12,9 +12,10 @@ namespace zelto::test {
 /// A computer whose person has signed in at the local services and made it known to others.
 class SignedInComputer : public EngineProcess {
 public:
-  /// `email` is one of a personal account in tests/services/seed.json. Throws an `EngineError` when something fails.
+  /// `email` is one of a personal account in tests/services/seed.json. Throws an `EngineError` when something fails or
+  /// takes longer than `patience`.
   SignedInComputer(const std::filesystem::path& home, std::string_view name, std::string_view email,
-                   const std::string& display = "");
+                   const std::string& display = "", Duration patience = std::chrono::seconds(20));
 
   /// The number under which others reach it.
   std::uint64_t number() const { return number_; }
@@ -25,6 +26,7 @@ public:
   json::Value reach(std::string_view phase);
 
 private:
+  const Duration patience_;
   std::uint64_t number_ = 0;
 };
 
