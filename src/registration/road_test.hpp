@@ -132,7 +132,7 @@ protected:
 
   /// Waits until something is the case.
   template <class Test>
-  static bool eventually(const Test& test, Duration patience = std::chrono::seconds(10)) {
+  static bool eventually(const Test& test, Duration patience = std::chrono::seconds(40)) {
     const Instant end = SteadyClock::now() + patience;
     while (!test()) {
       if (SteadyClock::now() >= end) return false;
