@@ -125,6 +125,7 @@ TEST(HostileChat, ends_with_the_first_breach) {
     co_await channel.send(as_bytes(record));
   };
   using Channel = session::SealedChannel;
+  const std::string too_long = "ZCH1:text:" + std::string(2200, 'x');
   const struct {
     const char* name;
     std::function<async::Awaitable<>(rtc::DataChannel&, Channel&)> breach;
@@ -141,7 +142,7 @@ TEST(HostileChat, ends_with_the_first_breach) {
        }},
       {"no message", [&](auto&, Channel& peer) { return say(peer, "ZCH1:grant"); }},
       {"no text", [&](auto&, Channel& peer) { return say(peer, "ZCH1:text:\x1b[2J"); }},
-      {"too long", [&](auto&, Channel& peer) { return say(peer, "ZCH1:text:" + std::string(2200, 'x')); }},
+      {"too long", [&](auto&, Channel& peer) { return say(peer, too_long); }},
       {"not sealed",
        [&](rtc::DataChannel& channel, Channel&) -> async::Awaitable<> { co_await channel.send(Bytes(100)); }},
   };
