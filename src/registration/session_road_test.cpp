@@ -246,6 +246,27 @@ TEST_F(SessionRoad, a_restart_of_the_service_leaves_sessions_alone) {
   begin();
 }
 
+TEST_F(SessionRoad, a_session_waits_half_a_minute_for_its_computer) {
+  begin();
+  control("connection_fault", R"({"status":503,"times":2})");
+  control("cut", R"({"host":200000001})");
+  EXPECT_TRUE(eventually([&] { return host.status().message == "Reconnected; the session continues"; }))
+      << host.status().message;
+  EXPECT_EQ(host.peers->running(), 1);
+
+  control("connection_open", R"({"open":false})");
+  control("cut", R"({"host":200000001})");
+  EXPECT_TRUE(eventually([&] { return host.status().reconnecting; }));
+  EXPECT_EQ(host.status().message, "Reconnecting… the session stays open");
+  EXPECT_EQ(host.status().phase, Phase::active);
+  host.registration.core.account->clock.skip(30s);
+  expect(host, "connecting");
+  EXPECT_TRUE(eventually([&] { return host.peers->running() == 0; }));
+  control("connection_open", R"({"open":true})");
+  host.registration.core.account->clock.skip(60s);  // the pause before the next connection
+  expect(host, "ready");
+}
+
 class Colleagues : public SessionRoad {
 protected:
   Colleagues() {
