@@ -127,6 +127,19 @@ TEST_F(VideoRateControllerTest, knows_a_full_path_by_what_it_loses) {
   }
 }
 
+TEST_F(VideoRateControllerTest, does_without_numbers_that_are_no_bytes) {
+  for (int i = 0; i < 20; ++i) {
+    controller_.on_packet_sent(now_, ++sequence_, 10'000);
+    now_ += 100ms;
+    controller_.on_report(now_, {.since_newest_packet = 100ms,
+                                 .since_previous_report = 100ms,
+                                 .received_bytes = 6,
+                                 .highest_sequence = sequence_});
+  }
+  EXPECT_FALSE(controller_.is_full());
+  EXPECT_GE(controller_.estimate(), 800'000);
+}
+
 TEST_F(VideoRateControllerTest, believes_a_slow_path_at_once_and_a_quick_one_soon) {
   send(5s, 1'000'000, 20ms);
   // An eighth of it gets through now, and the rest waits.

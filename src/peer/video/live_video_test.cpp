@@ -212,14 +212,21 @@ async::Awaitable<> give_up_waiting() {
   HandmadeTrack track(std::move(sender));
   ViewerVideo viewer(rtc::RemoteTrack{.packets = std::move(receiver)});
   constexpr std::size_t count = 30;
-  for (std::size_t i = 0; i < count; ++i) track.send_picture(i == 0);
+  for (std::size_t i = 0; i < 2 * count; ++i) track.send_picture(i == 0 || i == 2 * count - 1);
   media::H264Decoder decoder = *media::open_h264_decoder({size.width, size.height});
+  const auto expect_good = [&](const ReceivedPicture& picture) {
+    const auto expected = decoder.decode_h264_access_unit(picture.unit.annexb, 0);
+    EXPECT_TRUE(picture.frame.pixels == (*expected)->pixels) << picture.unit.ticks;
+  };
   for (std::size_t i = 0; i < count; ++i) {
     std::optional<ReceivedPicture> picture;
     while (!picture) picture = co_await async::within(200us, viewer.next_picture());
-    const auto expected = decoder.decode_h264_access_unit(picture->unit.annexb, i);
-    EXPECT_TRUE(picture->frame.pixels == (*expected)->pixels) << i;
+    expect_good(*picture);
   }
+  for (std::size_t i = 1; i < count; ++i) {
+    co_await async::within(200us, viewer.decode(co_await viewer.next_unit()));
+  }
+  expect_good((co_await viewer.decode(co_await viewer.next_unit())).value());
 }
 
 TEST(LiveVideo, loses_nothing_when_somebody_waits_no_longer) {

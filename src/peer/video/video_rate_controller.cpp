@@ -84,9 +84,12 @@ void VideoRateController::on_report(Instant now, const wire::VideoReport& report
   if (packet == newest_first.end()) return;
   last_report_ = now;
   const std::uint64_t delivered_before = std::exchange(delivered_bytes_, std::max(delivered_bytes_, packet->total));
-  note_loss(static_cast<double>(delivered_bytes_ - delivered_before), report.received_bytes);
   note_times(now, *packet, report);
-  if (report.since_previous_report > Duration{}) {
+  // There may be viewers that count pictures instead of bytes. Their numbers say nothing.
+  const std::uint64_t expected = delivered_bytes_ - delivered_before;
+  const bool counts_bytes = report.received_bytes >= expected / 100;
+  if (counts_bytes) note_loss(static_cast<double>(expected), report.received_bytes);
+  if (counts_bytes && report.since_previous_report > Duration{}) {
     note_delivery(report.received_bytes / Seconds(report.since_previous_report).count());
   }
   // What is on its way will wait too long, though the packets that came did not yet.

@@ -39,6 +39,7 @@ async::Awaitable<ReceivedPicture> ViewerVideo::next_picture() {
 }
 
 async::Awaitable<std::optional<ReceivedPicture>> ViewerVideo::decode(VideoUnit unit) {
+  if (decoding_) co_await take_decoded();  // for which somebody waited no longer
   start_decoding(co_await boost::asio::this_coro::executor, std::move(unit));
   co_return co_await take_decoded();
 }
