@@ -94,6 +94,7 @@ async::Awaitable<> show_accepted(const RegistrationState& state, const PeerSessi
     } else if (SessionEntry* entry = find_session_entry(shared.sessions, record.peer_id)) {
       entry->phase = Phase::negotiating;
       entry->message = message;
+      entry->reconnect_failed = false;
       entry->link.session = record.session;
     }
   });
@@ -102,10 +103,11 @@ async::Awaitable<> show_accepted(const RegistrationState& state, const PeerSessi
 /// Asks for the relays of the session, unless they are there already or on their way.
 void obtain_lease(RegistrationState& state, const PeerSessionRecord& record) {
   const Uuid& session = record.session_id();
-  const session::PreparedConnection* const reserved = record.is_host ? nullptr : state.transports.reserved();
   std::optional<wire::IceLease> lease = state.relay_requests.take_parked(session);
   if (!lease && state.relay_requests.is_early(session)) return;
-  if (!lease && reserved != nullptr) lease = reserved->lease;
+  if (!lease && takes_prepared_transport(record)) {
+    if (const session::PreparedConnection* reserved = state.transports.reserved()) lease = reserved->lease;
+  }
   // The person may have thought for long.
   if (lease && is_sound_relay_lease(*lease, state.now().unix_time, state.authorization_expires_at)) {
     state.held_messages.emplace_back(server::Ice{session, std::move(*lease)});
@@ -185,6 +187,9 @@ async::Awaitable<> handle(RegistrationState& state, server::Restarted message) {
   const BootInstant now = state.now().instant;
   state.recent_session_ids.remember(record->session_id(), now);
   start_peer_link_handover(*record, message.session, now);
+  if (!record->is_host) {
+    state.registration.core.recordings->extend_recording_lease(record->peer_id, std::chrono::seconds(60));
+  }
   if (!co_await show_renewal(state, *record)) {
     co_return co_await end_session(state, message.session, "This session has already closed");
   }

@@ -3,9 +3,6 @@
 #include <functional>
 
 #include "registration/road_test.hpp"
-#include "session/invitation_answer.hpp"
-#include "session/session_requests.hpp"
-#include "session/stop_session.hpp"
 
 namespace zelto::registration {
 namespace {
@@ -17,33 +14,13 @@ class Interruptions : public RoadTest {
 protected:
   Interruptions() {
     for (Computer* computer : {&host, &viewer, &other}) computer->go_online();
-    for (Computer* computer : {&host, &viewer, &other}) wait_for(*computer, Phase::ready);
-    control("hold_sessions", R"({"milliseconds":700})");
+    for (Computer* computer : {&host, &viewer, &other}) expect(*computer, "ready");
+    control("hold_sessions", R"({"milliseconds":1000})");
     // Goes on through everything that follows.
-    request(laptop);
-    accept_when_asked(other);
+    viewer.request(laptop);
+    expect(other, "incoming");
+    other.decide(true);
     EXPECT_TRUE(eventually([&] { return other_goes_on(); }));
-  }
-
-  static void wait_for(Computer& computer, Phase phase) {
-    EXPECT_TRUE(eventually([&] { return computer.status().phase == phase; }))
-        << json::word_of(computer.status().phase) << ": " << computer.status().message;
-  }
-
-  Uuid request(std::uint32_t to) {
-    return run(session::request_remote_connection(viewer.registration.core, to, std::nullopt, false));
-  }
-
-  void accept_when_asked(Computer& computer) {
-    EXPECT_TRUE(eventually([&] { return try_accept(computer); }));
-  }
-  bool try_accept(Computer& computer) {
-    const session::EngineStatus status = computer.status();
-    if (status.phase != Phase::incoming || !status.session) return false;
-    run(session::decide_invitation(
-        computer.registration.core,
-        {.session = *status.session, .accept = true, .source = "dxgi:0:0:screen", .confirm = true}));
-    return true;
   }
 
   bool other_goes_on() {
@@ -59,9 +36,9 @@ protected:
   /// Brings the two as far as so many messages of the service take them. False when they had met by then.
   bool go_as_far_as(int messages) {
     control("let_pass", fmt::format(R"({{"count":{}}})", messages));
-    session_ = request(front_desk);
+    session_ = viewer.request(front_desk);
     const bool is_held = eventually([&] {
-      try_accept(host);
+      if (host.status().phase == Phase::incoming) host.decide(true);
       return is_running() || !control("waiting_messages").array()->empty();
     });
     EXPECT_TRUE(is_held);
@@ -72,9 +49,8 @@ protected:
   void expect_end(const std::string& name) {
     control("let_pass");
     const bool is_over = eventually([&] {
-      // Nobody has to sit through the pause before a new connection.
-      viewer.registration.core.account->clock.skip(100ms);
-      host.registration.core.account->clock.skip(100ms);
+      hurry(viewer);
+      hurry(host);
       if (is_running() && !viewer.status().reconnecting) close_viewer();
       return control("sessions") == json::Value(1) && viewer.status().sessions.size() == 1 && other_goes_on() &&
              !viewer.status().reconnecting && host.status().phase == Phase::ready;
@@ -83,17 +59,16 @@ protected:
                          << "\nviewer: " << json::write(viewer.status()).view();
   }
 
-  void close_viewer() { run(session::close_remote_session(viewer.registration.core, session_)); }
+  void close_viewer() { viewer.close(session_); }
   void close_host() {
     if (!host.status().session) {  // not asked yet
       control("let_pass");
-      wait_for(host, Phase::incoming);
+      expect(host, "incoming");
     }
-    const session::EngineStatus status = host.status();
-    if (status.phase == Phase::incoming) {
-      run(session::decide_invitation(host.registration.core, {.session = *status.session}));
+    if (host.status().phase == Phase::incoming) {
+      host.decide(false);
     } else {
-      run(session::close_remote_session(host.registration.core, *status.session));
+      host.close(host.status().session.value());
     }
   }
 
@@ -123,6 +98,98 @@ TEST_F(Interruptions, end_one_session_and_leave_the_others_alone) {
     close_viewer();
     expect_end(name);
   }
+}
+
+class SpoiledMessages : public RoadTest {
+protected:
+  SpoiledMessages() {
+    control("hold_sessions", R"({"milliseconds":300})");
+    for (Computer* computer : {&host, &viewer}) computer->go_online();
+    expect_online();
+  }
+
+  void expect_online() {
+    const bool are_online = eventually([&] {
+      hurry(viewer);
+      hurry(host);
+      return control("sessions") == json::Value(0) && host.phases() == "ready" && viewer.phases() == "ready";
+    });
+    EXPECT_TRUE(are_online) << host.phases() << ": " << host.status().message << "\n"
+                            << viewer.phases() << ": " << viewer.status().message;
+  }
+
+  /// Goes as far as the road leads. True when the two have found each other.
+  bool try_to_meet(Duration patience) {
+    const int before = host.peers->launched + viewer.peers->launched;
+    viewer.request(front_desk);
+    for (const Instant end = SteadyClock::now() + patience; SteadyClock::now() < end;) {
+      const session::EngineStatus status = host.status();
+      if (status.phase == Phase::incoming) host.decide(true);
+      if (status.phase == Phase::active && viewer.phases() == "active: active") return true;
+    }
+    launched = host.peers->launched + viewer.peers->launched - before;
+    return false;
+  }
+
+  /// Ends whatever is left, as an impatient person would.
+  void give_up() {
+    for (const auto& session : viewer.status().sessions) {
+      if (session.phase != Phase::closing) viewer.close(session.id);
+    }
+  }
+
+  int launched = 0;
+  Computer host{*this, "Front desk", "max@example.com"};
+  Computer viewer{*this, "Back office", "max@example.com"};
+};
+
+TEST_F(SpoiledMessages, launch_nothing_unsound_and_leave_the_computers_online) {
+  enum Outcome { meet, nobody, one_side, any };
+  const std::tuple<const char*, Outcome> cases[] = {
+      {R"("type":"requested","withhold":true)", one_side},
+      {R"("type":"consent","withhold":true)", nobody},
+      {R"("type":"accepted","withhold":true)", one_side},
+      {R"("type":"ice","withhold":true,"times":2)", nobody},
+      {R"("type":"signal","withhold":true)", any},
+      {R"("type":"requested","repeat":2)", meet},
+      {R"("type":"consent","repeat":2)", meet},
+      {R"("type":"accepted","repeat":2)", any},
+      {R"("type":"ice","repeat":2)", any},
+      {R"("type":"requested","delay":100)", any},
+      {R"("type":"consent","delay":100)", meet},
+      {R"("type":"accepted","delay":100)", any},
+      {R"("type":"ice","delay":100)", meet},
+      {R"("type":"consent","alter":["requester_connection"])", nobody},
+      {R"("type":"consent","alter":["requester_identity","signature",9])", nobody},
+      {R"("type":"consent","alter":["requester_identity","public_key",0])", nobody},
+      {R"("type":"consent","alter":["requester_identity","identity","profile",3])", nobody},
+      {R"("type":"accepted","alter":["nonce",31],"times":2)", any},
+      {R"("type":"accepted","alter":["controller_identity","public_key",0],"times":2)", nobody},
+      {R"("type":"accepted","alter":["controller_identity","expires_at"],"times":2)", nobody},
+      {R"("type":"accepted","alter":["host_identity","public_key",0],"times":2)", nobody},
+      {R"("type":"accepted","alter":["host_identity","signature",63],"times":2)", nobody},
+      {R"("type":"accepted","members":{"host_identity":null},"times":2)", nobody},
+      {R"("type":"ice","members":{"lease":{"expires_at":0,"servers":[]}},"times":4)", nobody},
+      {R"("type":"signal","members":{"payload":{"kind":"offer","value":"v=0"}},"times":2)", any},
+  };
+  for (const auto& [fault, expected] : cases) {
+    control("connection_fault", "{" + std::string(fault) + "}");
+    const bool have_met = try_to_meet(expected == meet ? 10s : 250ms);
+    if (expected != any) {
+      EXPECT_EQ(have_met, expected == meet) << fault;
+    }
+    if (expected == nobody) {
+      EXPECT_EQ(launched, 0) << fault;
+    }
+    if (expected == one_side) {
+      EXPECT_EQ(launched, 1) << fault;
+    }
+    control("clear_connection_faults");
+    give_up();
+    expect_online();
+    if (HasFailure()) FAIL() << fault;
+  }
+  EXPECT_TRUE(try_to_meet(10s));
 }
 
 }  // namespace

@@ -7,9 +7,10 @@ namespace zelto::registration {
 
 using namespace std::chrono_literals;
 
-void PendingRequests::mark_sent(const Uuid& entry, const PublicKey& device_key) {
+void PendingRequests::mark_sent(const Uuid& entry, const PublicKey& device_key, BootInstant now) {
   const auto found = std::ranges::find(requests_, entry, &PendingRequest::entry);
   found->device_key = device_key;
+  found->sent_at = now;
   std::rotate(found, found + 1, requests_.end());
 }
 
@@ -32,6 +33,11 @@ void PendingRequests::cancel(const Uuid& entry) {
 
 bool PendingRequests::has_target(std::uint32_t connection) const {
   return std::ranges::find(requests_, connection, &PendingRequest::target) != requests_.end();
+}
+
+bool PendingRequests::waits_in_vain(BootInstant now) const {
+  return std::ranges::any_of(
+      requests_, [&](const PendingRequest& request) { return request.device_key && now - request.sent_at >= 20s; });
 }
 
 std::optional<PublicKey> KnownDevices::find(std::uint32_t connection, BootInstant now) const {

@@ -19,6 +19,7 @@ struct PendingRequest {
   bool joins = false;                        // the session of a colleague
   bool cancelled = false;                    // by the person, after it was sent
   std::optional<PublicKey> device_key = {};  // of the target; the request is sent when it is known
+  BootInstant sent_at = {};
 };
 
 /// The service answers the requests in the order in which they were sent, and does not name them.
@@ -26,7 +27,7 @@ class PendingRequests {
 public:
   /// One whose computer is still being looked up.
   void prepare(PendingRequest request) { requests_.push_back(std::move(request)); }
-  void mark_sent(const Uuid& entry, const PublicKey& device_key);
+  void mark_sent(const Uuid& entry, const PublicKey& device_key, BootInstant now);
   void drop(const Uuid& entry);
 
   std::optional<PendingRequest> take_oldest_sent();
@@ -34,6 +35,8 @@ public:
 
   void cancel(const Uuid& entry);
   bool has_target(std::uint32_t connection) const;
+  /// Whether an answer has been lost, so that all later ones would be taken for those to other requests.
+  bool waits_in_vain(BootInstant now) const;
   std::size_t size() const { return requests_.size(); }
 
 private:

@@ -1,6 +1,8 @@
 #pragma once
 
+#include <map>
 #include <memory>
+#include <mutex>
 #include <string>
 
 #include "session/peer_launcher.hpp"
@@ -73,6 +75,14 @@ private:
     derive_record_channel_keys(std::move(own), std::get<wire::Hello>(*std::get<0>(ready)), fingerprint);
   }
 
+  /// Raised when one side of the connection has left.
+  static async::StopFlag goodbye_of(const Digest& connection) {
+    static std::mutex mutex;
+    static std::map<Digest, async::StopFlag> connections;
+    const std::lock_guard lock(mutex);
+    return connections[connection];
+  }
+
   static async::Awaitable<> carry(const Start& start, async::StopFlag broken) {
     co_await meet(start);
     if (start->replaced) start->replaced->stop.raise();
@@ -82,9 +92,14 @@ private:
                                       session.view.message = "Connected";
                                       session.view.peer_features = {"join", "switch"};
                                     });
-    const auto ready = co_await async::race(start->flags.stop, start->session->ended(), broken);
+    auto ready = co_await async::race(start->flags.stop, start->session->ended(), broken, goodbye_of(start->binding));
     if (ready.index() < 2) co_return;
-    start->flags.media_down.raise();
+    if (ready.index() == 2) {
+      start->flags.media_down.raise();
+    } else if ((co_await async::race(start->flags.stop, start->session->ended(), async::after(std::chrono::seconds(1))))
+                   .index() < 2) {
+      co_return;  // the service has said so, too
+    }
     throw EngineError("The peer connection failed");
   }
 
@@ -96,6 +111,7 @@ private:
     } catch (const std::exception& error) {
       end.reason = error.what();
     }
+    goodbye_of(start->binding).raise();
     const bool goes_on = end.reason && start->replaced && !start->replaced->done.is_raised();
     if (!start->flags.hold_end.get() && !goes_on) start->session->end();
     start->flags.done.raise();

@@ -61,6 +61,7 @@ const char* text_for_side_switch(ServiceErrorCode code) {
 async::Awaitable<> ask_person_instead(RegistrationState& state, PendingRequest request) {
   const Uuid entry = request.entry;
   request.unattended = false;
+  request.sent_at = state.now().instant;
   state.remembered_codes[request.target].unattended = false;
   co_await state.send(wire::client::Request{request.target});
   state.pending_requests.prepare(std::move(request));

@@ -36,8 +36,11 @@ protected:
       shared.sessions.clear();
       entry = open_outgoing_session(shared.sessions, front_desk);
     });
-    state.pending_requests.prepare(
-        {.entry = entry, .target = front_desk, .unattended = unattended, .device_key = PublicKey()});
+    state.pending_requests.prepare({.entry = entry,
+                                    .target = front_desk,
+                                    .unattended = unattended,
+                                    .device_key = PublicKey(),
+                                    .sent_at = state.now().instant});
     return entry;
   }
 

@@ -16,22 +16,37 @@ using session::SessionEntry;
 
 constexpr const char* session_closed = "Session closed; ready for a new connection";
 
+/// A connection that is about to begin. When that does not happen, nothing is left of it.
+struct Launch {
+  explicit Launch(PeerSessionStart begin) : start(std::move(begin)), flags(start.flags) {}
+  Launch(const Launch&) = delete;
+  Launch& operator=(const Launch&) = delete;
+  ~Launch() {
+    if (!has_begun) flags.done.raise();
+  }
+
+  PeerSessionStart start;
+  const session::ConnectionFlags flags;
+  bool has_begun = false;
+};
+
 /// This one connection will not come about: the one before carries on, or the session ends.
 async::Awaitable<> give_up_connection(RegistrationState& state, Uuid session, std::string reason) {
   if (!co_await give_up_renewal(state, session, reason)) co_await end_session(state, session, std::move(reason));
 }
 
-async::Awaitable<> launch(RegistrationState& state, std::shared_ptr<PeerSessionStart> start) {
-  PeerSessionRecord* record = state.line.find_connection(start->session_id);
+async::Awaitable<> begin(RegistrationState& state, std::shared_ptr<Launch> launch) {
+  const Uuid session = launch->start.session_id;
+  PeerSessionRecord* record = state.line.find_connection(session);
   if (record == nullptr) co_return;
   if (record->is_stopped() || state.line.permit.stop().is_raised()) {
-    co_return co_await end_session(state, record->session_id(), session_closed);
+    co_return co_await end_session(state, session, session_closed);
   }
-  if (!record->is_host) start->prepared = state.transports.take_reserved();
-  const Uuid session = start->session_id;
+  if (takes_prepared_transport(*record)) launch->start.prepared = state.transports.take_reserved();
   std::optional<std::string> failure;
   try {
-    state.registration.core.peers->launch_colleague_connection(std::move(*start));
+    state.registration.core.peers->launch_colleague_connection(std::move(launch->start));
+    launch->has_begun = true;
   } catch (const EngineError& error) {
     failure = error.what();
   }
@@ -39,11 +54,11 @@ async::Awaitable<> launch(RegistrationState& state, std::shared_ptr<PeerSessionS
 }
 
 /// Waits until nothing is left of earlier connections, which hold the screen or the session's pictures.
-async::Awaitable<Errands::Step> launch_after(std::vector<Uuid> owners, std::shared_ptr<PeerSessionStart> start) {
+async::Awaitable<Errands::Step> begin_after(std::vector<Uuid> owners, std::shared_ptr<Launch> launch) {
   std::optional<std::string> failure;
   for (const Uuid& owner : owners) {
     try {
-      co_await start->core.media_owners->wait_for_prior(owner);
+      co_await launch->start.core.media_owners->wait_for_prior(owner);
     } catch (const EngineError& error) {
       failure = error.what();
     }
@@ -52,10 +67,10 @@ async::Awaitable<Errands::Step> launch_after(std::vector<Uuid> owners, std::shar
     co_return [=](RegistrationState& state) {
       std::erase_if(state.line.hosted_sessions,
                     [&](const Uuid& id) { return std::ranges::find(owners, id) != owners.end(); });
-      return launch(state, start);
+      return begin(state, launch);
     };
   }
-  co_return [session = start->session_id, failure = *failure](RegistrationState& state) {
+  co_return [session = launch->start.session_id, failure = *failure](RegistrationState& state) {
     return end_session(state, session, failure);
   };
 }
@@ -74,12 +89,13 @@ async::Awaitable<bool> find_place(const RegistrationState& state, PeerSessionSta
 }
 
 async::Awaitable<> connect(RegistrationState& state, PeerSessionRecord& record, wire::IceLease lease) {
-  const auto start = std::make_shared<PeerSessionStart>(prepare_connection(state, record, std::move(lease)));
-  if (!record.is_host && !co_await find_place(state, *start)) {
-    co_return co_await end_session(state, start->session_id, session_closed);
+  const auto launch = std::make_shared<Launch>(prepare_connection(state, record, std::move(lease)));
+  PeerSessionStart& start = launch->start;
+  if (!record.is_host && !co_await find_place(state, start)) {
+    co_return co_await end_session(state, start.session_id, session_closed);
   }
-  if (start->replaced) co_return co_await launch(state, start);
-  state.errands.send(launch_after(record.is_host ? state.line.hosted_sessions : std::vector{start->owner_id}, start));
+  if (start.replaced) co_return co_await begin(state, launch);
+  state.errands.send(begin_after(record.is_host ? state.line.hosted_sessions : std::vector{start.owner_id}, launch));
   if (record.is_host) state.line.hosted_sessions.push_back(record.peer_id);
 }
 

@@ -76,7 +76,7 @@ async::Awaitable<> send_request(RegistrationState& state, command::Request reque
   state.remembered_codes.insert_or_assign(request.target,
                                           RegistrationState::RememberedRequest{request.code, request.unattended});
   co_await state.send(message_of(request));
-  state.pending_requests.mark_sent(request.entry, *key);
+  state.pending_requests.mark_sent(request.entry, *key, state.now().instant);
   co_await state.update([&](EngineSharedState& shared) { show_waiting_request(shared, request); });
 }
 
@@ -90,7 +90,7 @@ async::Awaitable<> send_join(RegistrationState& state, command::JoinSession join
     co_return co_await drop_request(state, join.entry, request_cancelled);
   }
   co_await state.send(wire::client::JoinSession{join.invitation});
-  state.pending_requests.mark_sent(join.entry, *key);
+  state.pending_requests.mark_sent(join.entry, *key, state.now().instant);
   co_await state.update([&](EngineSharedState& shared) {
     SessionEntry* entry = find_session_entry(shared.sessions, join.entry);
     if (entry == nullptr) return;
@@ -185,6 +185,9 @@ async::Awaitable<> handle(RegistrationState& state, command::AskAgain command) {
 }
 
 async::Awaitable<> repeat_requests(RegistrationState& state) {
+  if (state.pending_requests.waits_in_vain(state.now().instant)) {
+    throw session_error_from_message("Connection-service heartbeat expired");
+  }
   for (std::size_t i = 0; i < state.ask_again_queue.size();) {
     const Uuid entry = state.ask_again_queue[i].request.entry;
     const bool is_wanted = co_await session_entry_is_open(state, entry);

@@ -10,7 +10,10 @@
 #include "registration/played_peers.hpp"
 #include "registration/run_registration.hpp"
 #include "registration/service_test.hpp"
+#include "session/invitation_answer.hpp"
+#include "session/session_requests.hpp"
 #include "session/status_snapshot.hpp"
+#include "session/stop_session.hpp"
 
 namespace zelto::registration {
 
@@ -64,6 +67,31 @@ protected:
     }
 
     session::EngineStatus status() { return test_.run(session::build_remote_status(registration.core)); }
+
+    /// The phase of the computer and those of the sessions that it asked for: "ready: active".
+    std::string phases() {
+      const session::EngineStatus now = status();
+      std::string text(json::word_of(now.phase));
+      const char* separator = ": ";
+      for (const auto& session : now.sessions) {
+        text.append(std::exchange(separator, ", ")).append(json::word_of(session.phase));
+      }
+      return text;
+    }
+
+    // What its person does.
+
+    Uuid request(std::uint32_t to, std::optional<SecretText> password = {}, bool unattended = false) {
+      return test_.run(session::request_remote_connection(registration.core, to, std::move(password), unattended));
+    }
+    void decide(bool accept) {
+      test_.run(session::decide_invitation(registration.core, {.session = status().session.value(),
+                                                               .accept = accept,
+                                                               .source = "dxgi:0:0:screen",
+                                                               .confirm = true,
+                                                               .control = true}));
+    }
+    void close(const Uuid& session) { test_.run(session::close_remote_session(registration.core, session)); }
 
     const std::shared_ptr<PlayedPeers> peers = std::make_shared<PlayedPeers>();
     Registration registration;
@@ -132,13 +160,24 @@ protected:
 
   /// Waits until something is the case.
   template <class Test>
-  static bool eventually(const Test& test, Duration patience = std::chrono::seconds(40)) {
+  static bool eventually(const Test& test, Duration patience = std::chrono::seconds(10)) {
     const Instant end = SteadyClock::now() + patience;
     while (!test()) {
       if (SteadyClock::now() >= end) return false;
       std::this_thread::sleep_for(std::chrono::milliseconds(5));
     }
     return true;
+  }
+
+  /// Lets the time run, above all where a computer only waits before it connects again.
+  static void hurry(Computer& computer) {
+    const bool waits = computer.status().phase == session::Phase::connecting;
+    computer.registration.core.account->clock.skip(std::chrono::milliseconds(waits ? 3000 : 100));
+  }
+
+  static void expect(Computer& computer, std::string_view phases) {
+    EXPECT_TRUE(eventually([&] { return computer.phases() == phases; }))
+        << computer.phases() << " instead of " << phases << ": " << computer.status().message;
   }
 };
 

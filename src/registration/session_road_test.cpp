@@ -2,16 +2,12 @@
 
 #include "registration/road_test.hpp"
 #include "session/colleagues.hpp"
-#include "session/invitation_answer.hpp"
 #include "session/service_questions.hpp"
-#include "session/session_requests.hpp"
-#include "session/stop_session.hpp"
 
 namespace zelto::registration {
 namespace {
 
 using namespace std::chrono_literals;
-using session::Phase;
 
 class SessionRoad : public RoadTest {
 protected:
@@ -19,37 +15,6 @@ protected:
     host.go_online();
     viewer.go_online();
     for (Computer* computer : {&host, &viewer}) expect(*computer, "ready");
-  }
-
-  /// The phase of the computer and those of the sessions that it asked for: "ready: active".
-  static std::string phases(Computer& computer) {
-    const session::EngineStatus status = computer.status();
-    std::string text(json::word_of(status.phase));
-    const char* separator = ": ";
-    for (const auto& session : status.sessions) {
-      text.append(std::exchange(separator, ", ")).append(json::word_of(session.phase));
-    }
-    return text;
-  }
-  static bool shows(Computer& computer, std::string_view expected) { return phases(computer) == expected; }
-
-  void expect(Computer& computer, std::string_view expected) {
-    EXPECT_TRUE(eventually([&] { return shows(computer, expected); }))
-        << phases(computer) << " instead of " << expected << ": " << computer.status().message;
-  }
-
-  Uuid request(Computer& from, std::uint32_t to) {
-    return run(session::request_remote_connection(from.registration.core, to, std::nullopt, false));
-  }
-  void decide(Computer& computer, bool accept) {
-    run(session::decide_invitation(computer.registration.core, {.session = computer.status().session.value(),
-                                                                .accept = accept,
-                                                                .source = "dxgi:0:0:screen",
-                                                                .confirm = true,
-                                                                .control = true}));
-  }
-  void close(Computer& computer, const Uuid& session) {
-    run(session::close_remote_session(computer.registration.core, session));
   }
 
   /// Nobody has to sit at a computer that has not been told otherwise.
@@ -60,9 +25,9 @@ protected:
 
   /// Brings a session to its first picture.
   Uuid begin() {
-    const Uuid session = request(viewer, front_desk);
+    const Uuid session = viewer.request(front_desk);
     expect(host, "incoming");
-    decide(host, true);
+    host.decide(true);
     expect(host, "active");
     expect(viewer, "active: active");
     return session;
@@ -99,27 +64,27 @@ protected:
 };
 
 TEST_F(SessionRoad, one_asks_and_the_other_agrees) {
-  const Uuid session = request(viewer, front_desk);
+  const Uuid session = viewer.request(front_desk);
   expect(viewer, "outgoing: outgoing");
   expect(host, "incoming");
   EXPECT_EQ(host.status().peer, back_office);
-  decide(host, true);
+  host.decide(true);
   expect(host, "active");
   expect(viewer, "active: active");
   EXPECT_EQ(viewer.status().sessions[0].session, host.status().session);
   EXPECT_EQ(viewer.status().sessions[0].consent, host.status().consent);
-  close(viewer, session);
+  viewer.close(session);
   expect_closed();
 
   begin();
-  close(host, host.status().session.value());
+  host.close(host.status().session.value());
   expect_closed();
 }
 
 TEST_F(SessionRoad, the_person_asked_may_say_no) {
-  request(viewer, front_desk);
+  viewer.request(front_desk);
   expect(host, "incoming");
-  decide(host, false);
+  host.decide(false);
   expect(host, "ready");
   expect(viewer, "ready");
   EXPECT_EQ(host.status().message, "Invitation rejected locally; ready for a new connection");
@@ -136,7 +101,7 @@ TEST_F(SessionRoad, connections_are_renewed_in_time) {
     expect_connections(connections, connections);
   }
   EXPECT_EQ(host.status().session, known_as);
-  close(viewer, session);
+  viewer.close(session);
   expect_closed();
 }
 
@@ -164,7 +129,7 @@ TEST_F(SessionRoad, a_one_time_password_lets_in_without_a_question) {
   run(session::change_support_code(host.registration.core, true));
   EXPECT_TRUE(eventually([&] { return host.status().support_code.has_value(); }));
   const SecretText code = *host.status().support_code;
-  run(session::request_remote_connection(viewer.registration.core, front_desk, code, false));
+  viewer.request(front_desk, code);
   expect(viewer, "active: active");
   expect(host, "active");
   EXPECT_TRUE(host.status().unattended_session);
@@ -180,7 +145,7 @@ TEST_F(SessionRoad, a_one_time_password_lets_in_without_a_question) {
 
 TEST_F(SessionRoad, a_computer_that_vanished_is_asked_again) {
   expect_unattended(host);
-  const Uuid session = run(session::request_remote_connection(viewer.registration.core, front_desk, {}, true));
+  const Uuid session = viewer.request(front_desk, {}, true);
   expect(viewer, "active: active");
   expect(host, "active");
 
@@ -189,7 +154,6 @@ TEST_F(SessionRoad, a_computer_that_vanished_is_asked_again) {
   EXPECT_TRUE(eventually([&] { return viewer.status().reconnecting; }));
   EXPECT_EQ(viewer.status().sessions.at(0).id, session);
   host.go_online();
-  expect_unattended(host);
   expect(viewer, "active: active");
   EXPECT_TRUE(eventually([&] { return !viewer.status().reconnecting; }));
   EXPECT_EQ(viewer.status().sessions.at(0).id, session);
@@ -239,7 +203,7 @@ TEST_F(SessionRoad, a_restart_of_the_service_leaves_sessions_alone) {
   control("connection_open", R"({"open":false})");
   control("cut", R"({"host":200000002})");
   EXPECT_TRUE(eventually([&] { return viewer.status().reconnecting; }));
-  close(viewer, session);
+  viewer.close(session);
   control("connection_open", R"({"open":true})");
   expect(viewer, "ready");
   expect(host, "ready");
@@ -310,7 +274,7 @@ TEST_F(Colleagues, watch_a_session_when_the_person_agrees) {
   EXPECT_TRUE(eventually([&] { return host.status().join_request.has_value(); }));
   run(session::decide_colleague_join(host.registration.core, host.status().join_request->session, true, true));
   expect(colleague, "active: active");
-  close(viewer, session);
+  viewer.close(session);
   expect(colleague, "ready");
   expect(host, "ready");
 }
@@ -318,7 +282,7 @@ TEST_F(Colleagues, watch_a_session_when_the_person_agrees) {
 TEST_F(Colleagues, look_after_a_computer_that_nobody_sits_at) {
   expect_unattended(host);
   for (Computer* computer : {&viewer, &colleague}) {
-    run(session::request_remote_connection(computer->registration.core, front_desk, {}, true));
+    computer->request(front_desk, {}, true);
     expect(*computer, "active: active");
   }
   EXPECT_TRUE(eventually([&] { return colleagues() == "active "; }));

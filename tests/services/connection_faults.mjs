@@ -16,6 +16,7 @@ export function newFaults() {
 
   return {
     add: (fault) => void faults.push({ times: 1, ...fault }),
+    clear: () => void (faults = []),
 
     /// What a fault at the opening of a connection says, if one is due.
     take: (name) => takeWhere((fault) => fault[name] !== undefined)?.[name],
@@ -68,6 +69,9 @@ export function connectionControls(service, { deployment, state, open, close, po
     /// Spoils the next `times` openings ({"status": 503} or {"hang": true}: no TLS) or messages of a `type`: `withhold`,
     /// `delay` (milliseconds), `repeat`, `members` (other values), `alter` (the path to a number that changes by a bit).
     connection_fault: (fault) => service.faults.add(fault),
+
+    /// Spoils nothing more.
+    clear_connection_faults: () => service.faults.clear(),
 
     /// Lets the next `count` messages out and then none, until it is called again; without a number all.
     let_pass: ({ count }) => service.faults.letPass(count ?? Infinity),

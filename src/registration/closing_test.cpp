@@ -1,0 +1,160 @@
+#include "registration/link_handover.hpp"
+#include "registration/road_test.hpp"
+#include "registration/session_entries.hpp"
+
+namespace zelto::registration {
+namespace {
+
+using namespace std::chrono_literals;
+using session::EngineSharedState;
+using session::Phase;
+using wire::CloseReason;
+
+constexpr const char* asks_again = "Reconnecting… the computer went away; asking again";
+
+class Closing : public RoadTest {
+protected:
+  /// A running session with the front desk, whose connection a test plays.
+  PeerSessionRecord& add_session(bool is_host) {
+    state.take_session(session);
+    state.ask_again_queue.clear();
+    state.ask_again_since.clear();
+    state.remembered_codes.clear();
+    computer.change([](EngineSharedState& shared) {
+      shared.sessions.clear();
+      shared.status.session.reset();
+      shared.follow_session_change();
+      shared.status.last_refusal.reset();
+    });
+    const BootInstant now = state.now().instant;
+    session = Uuid::random();
+    PeerSessionRecord record{
+        .peer_id = session, .peer_connection_id = front_desk, .is_host = is_host, .link = {session}};
+    record.started_at = record.linked_at = now;
+    record.link.signals = async::make_queue<wire::Signal>(1).sender;
+    std::optional<Uuid> entry;
+    if (!is_host) {
+      computer.change([&](EngineSharedState& shared) { entry = open_outgoing_session(shared.sessions, front_desk); });
+    }
+    run(bind_session_record(computer.registration, record, entry));
+    show(Phase::active);
+    if (is_host) return state.line.main_session.emplace(std::move(record));
+    return state.line.further_sessions.emplace_back(std::move(record));
+  }
+
+  void show(Phase phase) {
+    computer.change([&](EngineSharedState& shared) {
+      (shared.sessions.empty() ? shared.status.phase : shared.sessions[0].phase) = phase;
+    });
+  }
+
+  /// What the person reads, or "goes on".
+  std::string outcome() {
+    const session::EngineStatus status = computer.status();
+    if (state.line.find_connection(session) != nullptr) return "goes on";
+    return status.sessions.empty() ? status.message : status.sessions[0].message;
+  }
+
+  Computer computer{*this, "Back office", "max@example.com"};
+  RegistrationState& state = computer.log_in();
+  Uuid session;
+};
+
+TEST_F(Closing, means_what_the_reason_and_the_session_say) {
+  using Record = PeerSessionRecord;
+  const auto as_it_is = [](Record&) {};
+  const auto unattended = [&](Record&) { state.remembered_codes[front_desk].unattended = true; };
+  const auto attended = [&](Record&) { state.remembered_codes[front_desk]; };
+  const auto without_picture = [](Record& record) { record.link.flags.media_down.raise(); };
+  const auto both = [](auto one, auto other) { return [=](Record& record) { one(record), other(record); }; };
+  const auto away_for = [&](Duration time) {
+    return [&, time](Record& record) {
+      unattended(record);
+      state.ask_again_since[front_desk] = state.now().instant - time;
+    };
+  };
+  const struct {
+    const char* name;
+    bool is_host;
+    std::function<void(Record&)> prepare;
+    CloseReason reason;
+    std::string expected;
+  } cases[] = {
+      {"hosted", true, as_it_is, CloseReason::requested, "Session closed: Requested"},
+      {"hosted for long", true, as_it_is, CloseReason::expired, "The support session reached its 2-hour limit."},
+      {"only the service is lost", true, as_it_is, CloseReason::disconnected, "goes on"},
+      {"only the service is lost", false, unattended, CloseReason::disconnected, "goes on"},
+      {"the picture, too", true, without_picture, CloseReason::disconnected, "Session closed: Disconnected"},
+      {"the picture, too", false, both(attended, without_picture), CloseReason::disconnected,
+       "Session closed: Disconnected"},
+      {"the picture, too", false, both(unattended, without_picture), CloseReason::disconnected, asks_again},
+      {"the picture, and then the host says so", false, both(unattended, without_picture), CloseReason::requested,
+       asks_again},
+      {"ended by the host's person", false, unattended, CloseReason::requested, "Session closed: Requested"},
+      {"ended for good", false, both(unattended, without_picture), CloseReason::expired,
+       "The support session reached its 2-hour limit."},
+      {"stopped here", false, both(unattended, [](Record& record) { record.request_peer_stop(); }),
+       CloseReason::requested, "Session closed: Requested"},
+      {"refused while it starts", false, away_for(59s), CloseReason::rejected, asks_again},
+      {"refused later", false, away_for(60s), CloseReason::rejected, "Session closed: Rejected"},
+      {"switched without an identity", true, as_it_is, CloseReason::switched, "Session closed: Switched"},
+  };
+  for (const auto& one : cases) {
+    one.prepare(add_session(one.is_host));
+    run(handle(state, server::Closed{session, one.reason}));
+    EXPECT_EQ(outcome(), one.expected) << one.name << (one.is_host ? ", host" : ", viewer");
+  }
+  add_session(true);
+  run(handle(state, server::Closed{Uuid::random(), CloseReason::requested}));
+  EXPECT_EQ(outcome(), "goes on");
+}
+
+TEST_F(Closing, is_told_by_the_connection_itself) {
+  constexpr const char* failure = "The peer connection failed";
+  const struct {
+    const char* name;
+    bool is_unattended, is_stopped_here;
+    std::optional<std::string> reason;
+    std::string expected, said;
+  } cases[] = {
+      {"told to end", false, false, {}, "Session closed; ready for a new connection", "close "},
+      {"failed", false, false, failure, failure, "close "},
+      {"failed where nobody has to agree", true, false, failure, asks_again, "close "},
+      {"stopped here", true, true, failure, "Session closed: Requested", ""},
+  };
+  for (const auto& one : cases) {
+    for (const bool is_host : {true, false}) {
+      PeerSessionRecord& record = add_session(is_host);
+      if (one.is_unattended) state.remembered_codes[front_desk].unattended = true;
+      if (one.is_stopped_here) record.request_peer_stop();
+      said(state);
+      run(handle(state, command::PeerEnded{one.reason, session}));
+      const bool comes_back = one.expected == asks_again && is_host;
+      EXPECT_EQ(outcome(), comes_back ? failure : one.expected) << one.name << is_host;
+      EXPECT_EQ(said(state), one.said) << one.name << is_host;
+    }
+  }
+}
+
+TEST_F(Closing, of_a_new_connection_leaves_the_one_before) {
+  PeerSessionRecord& record = add_session(false);
+  const Uuid renewed = Uuid::random();
+  start_peer_link_handover(record, renewed, state.now().instant);
+  run(handle(state, server::Closed{renewed, CloseReason::disconnected}));
+  EXPECT_EQ(outcome(), "goes on");
+  start_peer_link_handover(record, renewed, state.now().instant);
+  run(handle(state, command::PeerEnded{"failed", renewed}));
+  EXPECT_EQ(outcome(), "goes on");
+}
+
+TEST_F(Closing, is_announced_when_a_password_has_served_its_time) {
+  add_session(false);
+  run(handle(state, server::SessionEnding{session, 61}));
+  const session::EngineStatus status = computer.status();
+  EXPECT_EQ(status.sessions.at(0).message,
+            "This support session ends in 2 minutes (support password limit). Ask for a new password to continue.");
+  EXPECT_GE(status.sessions.at(0).password_session->seconds_left.value(), 59u);
+}
+
+}  // namespace
+}  // namespace zelto::registration
