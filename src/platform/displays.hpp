@@ -1,6 +1,8 @@
 #pragma once
 
 #include <cstdint>
+#include <functional>
+#include <memory>
 #include <string>
 #include <vector>
 
@@ -55,6 +57,10 @@ public:
   virtual Result<Rectangle> virtual_bounds() = 0;
 
   virtual Result<PointerShape> pointer_shape() = 0;
+
+  /// Says when the pointer may look different, on a thread of its own, until the result goes. Both may block. Empty
+  /// where nobody tells.
+  virtual std::shared_ptr<void> watch_pointer(std::function<void()> /*on_change*/) { return nullptr; }
 };
 
 }  // namespace zelto::platform

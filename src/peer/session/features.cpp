@@ -3,6 +3,7 @@
 #include "features/chat/chat_task.hpp"
 #include "features/files/file_channel.hpp"
 #include "features/input/input_sender.hpp"
+#include "features/pointer/pointer_shape.hpp"
 #include "host/remote_input.hpp"
 #include "host/viewer_wishes.hpp"
 #include "peer/session/idle_limit.hpp"
@@ -17,6 +18,7 @@ void start_features(const session::LiveConnection& connection, async::TaskGroup&
   } else {
     tasks.start(features::send_input(connection));
   }
+  tasks.start(features::share_pointer_shape(connection));
   tasks.start(features::run_chat_task(connection));
   tasks.start(features::run_file_channel_task(connection));
 }

@@ -99,6 +99,26 @@ TEST_F(RemoteHands, let_go_when_the_session_ends_in_the_middle_of_a_text) {
   session_.viewer.session->end();
 }
 
+TEST_F(RemoteHands, see_what_the_pointer_is_for) {
+  auto first = connect();
+  const auto is_shown = [&](const std::string& shape) {
+    std::optional<std::string> shown;
+    for (const Instant end = SteadyClock::now() + 10s; shown != shape && SteadyClock::now() < end;) {
+      std::this_thread::sleep_for(10ms);
+      shown = session_.run(session::build_remote_status(session_.viewer.core)).sessions.at(0).cursor_shape;
+    }
+    return shown == shape;
+  };
+  window_.set_cursor("xterm");
+  give(input::Position{100, 100});
+  EXPECT_TRUE(is_shown("ibeam"));
+  window_.set_cursor("watch");
+  EXPECT_TRUE(is_shown("wait"));
+  window_.set_cursor("left_ptr");
+  auto second = connect(&first);
+  EXPECT_TRUE(is_shown("arrow"));
+}
+
 TEST_F(RemoteHands, ask_for_what_the_host_offers) {
   connect();
   EXPECT_EQ(give(input::Action{"meet:ab12-cd34-ef56"}), "posted");

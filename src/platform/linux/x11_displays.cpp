@@ -3,6 +3,8 @@
 #include <xcb/randr.h>
 #include <xcb/xfixes.h>
 
+#include "platform/linux/x11_event_thread.hpp"
+
 namespace zelto::platform {
 
 Result<std::vector<DisplayOutput>> monitors_of(const X11Connection& x) {
@@ -50,6 +52,17 @@ Result<PointerShape> X11Displays::pointer_shape() {
   if (!cursor) return tl::unexpected(cursor.error());
   return pointer_shape_of({xcb_xfixes_get_cursor_image_and_name_name(cursor->get()),
                            static_cast<std::size_t>(xcb_xfixes_get_cursor_image_and_name_name_length(cursor->get()))});
+}
+
+std::shared_ptr<void> X11Displays::watch_pointer(std::function<void()> on_change) {
+  const auto x = X11Connection::open(desktops_->thread_desktop());
+  if (!x || !(*x)->has_cursor_images()) return nullptr;
+  xcb_xfixes_select_cursor_input(**x, (*x)->root(), XCB_XFIXES_CURSOR_NOTIFY_MASK_DISPLAY_CURSOR);
+  return std::make_shared<X11EventThread>(
+      *x, "zelto-pointer",
+      X11EventThread::Handlers{.on_event = [on_change = std::move(on_change)](const auto&) { on_change(); },
+                               .on_pause = [] {},
+                               .on_stop = [] {}});
 }
 
 }  // namespace zelto::platform

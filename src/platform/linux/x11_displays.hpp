@@ -16,6 +16,7 @@ public:
   Result<std::vector<DisplayOutput>> outputs() override;
   Result<Rectangle> virtual_bounds() override;
   Result<PointerShape> pointer_shape() override;
+  std::shared_ptr<void> watch_pointer(std::function<void()> on_change) override;
 
 private:
   std::shared_ptr<X11Desktops> desktops_;
