@@ -1,4 +1,5 @@
 #include "commands/families.hpp"
+#include "session/clipboard_delivery.hpp"
 #include "session/colleagues.hpp"
 #include "session/invitation_answer.hpp"
 #include "session/service_questions.hpp"
@@ -40,6 +41,10 @@ Awaitable<> remote_decide(const EngineCore& core, const CommandArgs& args) {
 Awaitable<> remote_unattended(const EngineCore& core, const CommandArgs& args) {
   const auto source = args.get<std::optional<std::string>>("source");
   return session::set_unattended_sharing(core, source, arg_bool(args, "control"));
+}
+
+Awaitable<> remote_clipboard(const EngineCore& core, const CommandArgs& args) {
+  return session::send_clipboard(core, arg_uuid(args, "session"), arg_bool(args, "push"));
 }
 
 // Their end.
@@ -98,6 +103,7 @@ Awaitable<> remote_prewarm(const EngineCore& core, const CommandArgs& args) {
 }
 
 constexpr Command table[] = {
+    command<remote_clipboard>("remote_clipboard"),
     command<remote_close>("remote_close"),
     command<remote_decide>("remote_decide"),
     command<remote_decide_join>("remote_decide_join"),

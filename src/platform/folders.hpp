@@ -17,4 +17,8 @@ std::optional<std::filesystem::path> identity_folder();
 /// Preferences, logs and the session marker.
 std::optional<std::filesystem::path> settings_folder();
 
+/// For what came from other computers and may be deleted at any time. It exists, and nobody but this person can enter
+/// it; none when there is no such place.
+std::optional<std::filesystem::path> cache_folder();
+
 }  // namespace zelto::platform

@@ -5,8 +5,9 @@
 
 namespace zelto::session {
 
-async::Awaitable<async::Sent> SealedChannel::send(BytesView record, Duration limit) {
-  auto ready = co_await async::race(channel_.room(record.size() + wire::record_overhead), async::after(limit));
+async::Awaitable<async::Sent> SealedChannel::send_behind(std::size_t most_ahead, BytesView record, Duration limit) {
+  auto ready =
+      co_await async::race(channel_.room(record.size() + wire::record_overhead, most_ahead), async::after(limit));
   auto* const room = std::get_if<0>(&ready);
   if (room == nullptr) co_return async::Sent::full;
   bool is_sent = false;

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <chrono>
+#include <cstdint>
 
 #include "async/awaitable.hpp"
 #include "async/queue.hpp"
@@ -29,7 +30,12 @@ public:
 
   /// Waits for room at most this long. A record that is not sent has not been sealed either, so that the next one is
   /// good. Throws `RecordChannelError`.
-  async::Awaitable<async::Sent> send(BytesView record, Duration limit = std::chrono::seconds(2));
+  async::Awaitable<async::Sent> send(BytesView record, Duration limit = std::chrono::seconds(2)) {
+    return send_behind(SIZE_MAX, record, limit);
+  }
+  /// The same, but not before at most `most_ahead` bytes wait on the channel: for who sends much, so that others are
+  /// soon on their way.
+  async::Awaitable<async::Sent> send_behind(std::size_t most_ahead, BytesView record, Duration limit);
 
   /// The next record from the peer. Throws an `EngineError` when there is none, or no good one.
   async::Awaitable<SecretBytes> receive();

@@ -1,6 +1,8 @@
 #include "peer/session/features.hpp"
 
 #include "features/chat/chat_task.hpp"
+#include "features/clipboard/host_clipboard.hpp"
+#include "features/clipboard/viewer_clipboard.hpp"
 #include "features/files/file_channel.hpp"
 #include "features/input/input_sender.hpp"
 #include "features/pointer/pointer_shape.hpp"
@@ -15,8 +17,10 @@ void start_features(const session::LiveConnection& connection, async::TaskGroup&
     tasks.start(end_when_idle(connection));
     tasks.start(host::take_remote_input(connection));
     tasks.start(host::follow_viewer_wishes(connection));
+    tasks.start(features::answer_clipboard_requests(connection));
   } else {
     tasks.start(features::send_input(connection));
+    tasks.start(features::send_clipboard_requests(connection));
   }
   tasks.start(features::share_pointer_shape(connection));
   tasks.start(features::run_chat_task(connection));

@@ -1,10 +1,13 @@
 #include "platform/folders.hpp"
 
 #include <pwd.h>
+#include <sys/stat.h>
 #include <unistd.h>
 
 #include <cstdlib>
 #include <vector>
+
+#include "platform/files.hpp"
 
 namespace zelto::platform {
 namespace {
@@ -54,6 +57,20 @@ std::optional<std::filesystem::path> identity_folder() {
 std::optional<std::filesystem::path> settings_folder() {
   const auto chosen = folder_of_variable("LOCALAPPDATA");
   return inside(chosen ? chosen : user_data_folder(), "Zelto Remote");
+}
+
+std::optional<std::filesystem::path> cache_folder() {
+  const auto folder = inside(base_folder("XDG_CACHE_HOME", ".cache"), "Zelto Remote");
+  if (!folder) return std::nullopt;
+  try {
+    create_private_folder(*folder);
+  } catch (const FileError&) {
+    return std::nullopt;
+  }
+  struct stat found{};
+  const bool is_own = lstat(folder->c_str(), &found) == 0 && S_ISDIR(found.st_mode) && found.st_uid == geteuid() &&
+                      (found.st_mode & 077) == 0;
+  return is_own ? folder : std::nullopt;
 }
 
 }  // namespace zelto::platform

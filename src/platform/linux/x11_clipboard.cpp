@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <atomic>
+#include <deque>
 #include <string>
 #include <string_view>
 #include <thread>
@@ -9,8 +10,25 @@
 #include <vector>
 
 #include "async/threads.hpp"
+#include "platform/linux/file_uris.hpp"
+#include "platform/linux/x11_selection.hpp"
 
 namespace zelto::platform {
+namespace {
+
+/// What is longer crosses in parts of this size.
+constexpr std::size_t longest_property = 1'048'576;
+
+constexpr std::size_t longest_content = 33'554'432;
+
+}  // namespace
+
+/// The content as some programs want it.
+struct X11Clipboard::Form {
+  std::string target;  // by which they ask for it
+  std::string type;
+  std::shared_ptr<const SecretBytes> content;
+};
 
 /// Owns the clipboard of one server for as long as nobody else copies something.
 class X11Clipboard::Owner {
@@ -42,10 +60,12 @@ public:
 
   bool serves(const std::string& display) const { return display == display_ && x_->is_alive(); }
 
-  Result<void> offer(SecretText text) {
+  Result<void> offer(const std::vector<Form>& forms) {
+    std::vector<KnownForm> known;
+    for (const Form& form : forms) known.push_back({x_->atom(form.target), x_->atom(form.type), form.content});
     {
       const std::lock_guard lock(mutex_);
-      text_ = std::move(text);
+      forms_ = std::move(known);
     }
     xcb_set_selection_owner(*x_, window_, clipboard_, XCB_CURRENT_TIME);
     const auto owner = x_->reply(xcb_get_selection_owner_reply, xcb_get_selection_owner(*x_, clipboard_));
@@ -55,13 +75,27 @@ public:
   }
 
 private:
+  struct KnownForm {
+    xcb_atom_t target;
+    xcb_atom_t type;
+    std::shared_ptr<const SecretBytes> content;
+  };
+
+  /// A long content on its way to a program, which deletes each part when it has read it.
+  struct Delivery {
+    xcb_window_t reader;
+    xcb_atom_t property;
+    xcb_atom_t type;
+    std::shared_ptr<const SecretBytes> content;
+    std::size_t sent = 0;
+  };
+  static constexpr std::size_t most_deliveries = 16;
+
   Owner(std::shared_ptr<X11Connection> x, std::string display)
       : x_(std::move(x)), display_(std::move(display)), window_(xcb_generate_id(*x_)) {
     clipboard_ = x_->atom("CLIPBOARD");
     targets_ = x_->atom("TARGETS");
-    for (const std::string_view name : {"UTF8_STRING", "text/plain;charset=utf-8", "text/plain", "TEXT"}) {
-      forms_.push_back(x_->atom(name));
-    }
+    in_parts_ = x_->atom("INCR");
   }
 
   void serve() {
@@ -74,6 +108,8 @@ private:
         answer(reinterpret_cast<const xcb_selection_request_event_t&>(*event));
       } else if (type == XCB_SELECTION_CLEAR) {
         forget_when_replaced();
+      } else if (type == XCB_PROPERTY_NOTIFY) {
+        go_on_delivering(reinterpret_cast<const xcb_property_notify_event_t&>(*event));
       }
     }
   }
@@ -87,28 +123,57 @@ private:
     answer.target = request.target;
     // Old programs name no property and mean the one called like the target.
     answer.property = request.property != XCB_ATOM_NONE ? request.property : request.target;
+    const std::lock_guard lock(mutex_);
+    const auto form = std::ranges::find(forms_, request.target, &KnownForm::target);
     if (request.target == targets_) {
-      std::vector<xcb_atom_t> known = forms_;
+      std::vector<xcb_atom_t> known;
+      for (const KnownForm& one : forms_) known.push_back(one.target);
       known.push_back(targets_);
       xcb_change_property(*x_, XCB_PROP_MODE_REPLACE, request.requestor, answer.property, XCB_ATOM_ATOM, 32,
                           static_cast<std::uint32_t>(known.size()), known.data());
-    } else if (std::ranges::find(forms_, request.target) != forms_.end()) {
-      const std::lock_guard lock(mutex_);
-      const bool is_any_text = request.target == forms_.back();
-      xcb_change_property(*x_, XCB_PROP_MODE_REPLACE, request.requestor, answer.property,
-                          is_any_text ? forms_.front() : request.target, 8, static_cast<std::uint32_t>(text_.size()),
-                          text_.view().data());
-    } else {
+    } else if (form == forms_.end()) {
       answer.property = XCB_ATOM_NONE;
+    } else if (form->content->size() > longest_property) {
+      begin_delivery({request.requestor, answer.property, form->type, form->content});
+    } else {
+      put(request.requestor, answer.property, form->type, *form->content);
     }
     xcb_send_event(*x_, 0, request.requestor, XCB_EVENT_MASK_NO_EVENT, reinterpret_cast<const char*>(&answer));
     xcb_flush(*x_);
   }
 
+  void put(xcb_window_t reader, xcb_atom_t property, xcb_atom_t type, BytesView content) {
+    xcb_change_property(*x_, XCB_PROP_MODE_REPLACE, reader, property, type, 8,
+                        static_cast<std::uint32_t>(content.size()), content.data());
+  }
+
+  void begin_delivery(Delivery delivery) {
+    const std::uint32_t events = XCB_EVENT_MASK_PROPERTY_CHANGE;
+    xcb_change_window_attributes(*x_, delivery.reader, XCB_CW_EVENT_MASK, &events);
+    const auto size = static_cast<std::uint32_t>(delivery.content->size());
+    xcb_change_property(*x_, XCB_PROP_MODE_REPLACE, delivery.reader, delivery.property, in_parts_, 32, 1, &size);
+    if (deliveries_.size() == most_deliveries) deliveries_.pop_front();  // that program is gone, or hangs
+    deliveries_.push_back(std::move(delivery));
+  }
+
+  /// An empty part tells the reader that it has all.
+  void go_on_delivering(const xcb_property_notify_event_t& event) {
+    if (event.state != XCB_PROPERTY_DELETE) return;
+    const auto delivery = std::ranges::find_if(
+        deliveries_, [&](const Delivery& one) { return one.reader == event.window && one.property == event.atom; });
+    if (delivery == deliveries_.end()) return;
+    const BytesView rest = BytesView(*delivery->content).subspan(delivery->sent);
+    const BytesView part = rest.first(std::min(rest.size(), longest_property));
+    put(delivery->reader, delivery->property, delivery->type, part);
+    xcb_flush(*x_);
+    delivery->sent += part.size();
+    if (part.empty()) deliveries_.erase(delivery);
+  }
+
   void forget_when_replaced() {
     const auto owner = x_->reply(xcb_get_selection_owner_reply, xcb_get_selection_owner(*x_, clipboard_));
     const std::lock_guard lock(mutex_);
-    if (owner && (*owner)->owner != window_) text_.clear();
+    if (owner && (*owner)->owner != window_) forms_.clear();
   }
 
   const std::shared_ptr<X11Connection> x_;
@@ -116,10 +181,11 @@ private:
   const xcb_window_t window_;
   xcb_atom_t clipboard_ = XCB_ATOM_NONE;
   xcb_atom_t targets_ = XCB_ATOM_NONE;
-  std::vector<xcb_atom_t> forms_;
+  xcb_atom_t in_parts_ = XCB_ATOM_NONE;
   std::atomic<bool> is_closing_ = false;
   std::mutex mutex_;
-  SecretText text_;
+  std::vector<KnownForm> forms_;
+  std::deque<Delivery> deliveries_;  // only for the thread
   std::thread thread_;
 };
 
@@ -127,7 +193,7 @@ X11Clipboard::X11Clipboard(std::shared_ptr<X11Desktops> desktops) : desktops_(st
 
 X11Clipboard::~X11Clipboard() = default;
 
-Result<void> X11Clipboard::set_text(SecretText text) {
+Result<void> X11Clipboard::offer(std::vector<Form> forms) {
   const std::string desktop = desktops_->thread_desktop();
   const std::lock_guard lock(mutex_);
   if (!owner_ || !owner_->serves(desktop)) {
@@ -136,7 +202,52 @@ Result<void> X11Clipboard::set_text(SecretText text) {
     if (!opened) return tl::unexpected(opened.error());
     owner_ = std::move(*opened);
   }
-  return owner_->offer(std::move(text));
+  return owner_->offer(forms);
+}
+
+Result<void> X11Clipboard::set_text(SecretText text) {
+  const auto content = std::make_shared<const SecretBytes>(text.bytes().begin(), text.bytes().end());
+  std::vector<Form> forms;
+  for (const char* const type : {"UTF8_STRING", "text/plain;charset=utf-8", "text/plain"}) {
+    forms.push_back({type, type, content});
+  }
+  forms.push_back({"TEXT", "UTF8_STRING", content});
+  return offer(std::move(forms));
+}
+
+Result<void> X11Clipboard::set_picture(SecretBytes png) {
+  return offer({{"image/png", "image/png", std::make_shared<const SecretBytes>(std::move(png))}});
+}
+
+Result<void> X11Clipboard::set_files(const std::vector<std::filesystem::path>& files) {
+  std::string list, copied = "copy";
+  for (const auto& file : files) {
+    const std::string uri = uri_of_file(file);
+    list += uri + "\r\n";
+    copied += "\n" + uri;
+  }
+  const auto form = [](const char* type, const std::string& content) {
+    return Form{type, type, std::make_shared<const SecretBytes>(content.begin(), content.end())};
+  };
+  return offer({form("text/uri-list", list), form("x-special/gnome-copied-files", copied)});
+}
+
+Result<SecretText> X11Clipboard::text() {
+  return paste_selection(desktops_->thread_desktop(), "UTF8_STRING", longest_content).map([](const SecretBytes& text) {
+    return SecretText(as_text(text));
+  });
+}
+
+Result<SecretBytes> X11Clipboard::picture() {
+  return paste_selection(desktops_->thread_desktop(), "image/png", longest_content);
+}
+
+Result<std::vector<std::filesystem::path>> X11Clipboard::files() {
+  const auto list = paste_selection(desktops_->thread_desktop(), "text/uri-list", longest_content);
+  if (!list) return tl::unexpected(list.error());
+  auto files = files_of_uri_list(as_text(*list));
+  if (!files) return tl::unexpected(Failure::not_found());
+  return std::move(*files);
 }
 
 }  // namespace zelto::platform

@@ -1,0 +1,17 @@
+#pragma once
+
+#include "platform/seat.hpp"
+#include "wire/clipboard_payload.hpp"
+
+namespace zelto::features {
+
+// All of these block, and fail with an `EngineError` that says why.
+
+/// What this clipboard holds, in the form that crosses: files, else text, else a picture. Only text when the other
+/// computer knows nothing else.
+wire::ClipboardPayload read_clipboard_for_transfer(platform::Seat& seat, bool rich);
+
+/// Received files go to a folder of their own, in place of those that came before.
+void place_received_clipboard(platform::Seat& seat, wire::ClipboardPayload payload);
+
+}  // namespace zelto::features

@@ -1,0 +1,48 @@
+#include "features/clipboard/clipboard_transfer.hpp"
+
+#include <algorithm>
+#include <chrono>
+
+#include "base/error.hpp"
+#include "wire/clipboard_transaction.hpp"
+
+namespace zelto::features {
+namespace {
+
+using namespace std::chrono_literals;
+namespace clipboard = wire::clipboard;
+
+/// Keys wait behind no more than this.
+constexpr std::size_t most_ahead = 16'384;
+
+async::Awaitable<bool> send_before(const session::LiveConnection& connection, const wire::ClipboardRecord& record,
+                                   Instant deadline) {
+  const auto encoded = require(wire::clipboard_record_encode(record), wire::clipboard_transaction_error_text);
+  const async::Sent sent = co_await connection.control->send_behind(most_ahead, encoded, deadline - SteadyClock::now());
+  require(sent != async::Sent::closed, "Clipboard transport closed");
+  co_return sent == async::Sent::yes;
+}
+
+}  // namespace
+
+async::Awaitable<bool> send_clipboard_transfer(const session::LiveConnection& connection, std::uint64_t transaction,
+                                               const SecretBytes& content) {
+  const bool is_large = content.size() > wire::max_clipboard_text || (!content.empty() && content.front() == 0);
+  const Instant deadline = SteadyClock::now() + (is_large ? 120s : 15s);
+  const auto size = static_cast<std::uint32_t>(content.size());
+  bool in_time = co_await send_before(connection, {transaction, clipboard::Begin{size, sha256(content)}}, deadline);
+  for (std::uint32_t offset = 0; in_time && offset < size; offset += wire::max_clipboard_chunk) {
+    const std::size_t length = std::min<std::size_t>(wire::max_clipboard_chunk, size - offset);
+    const clipboard::Chunk chunk{offset, BytesView(content).subspan(offset, length)};
+    in_time = SteadyClock::now() < deadline && co_await send_before(connection, {transaction, chunk}, deadline);
+  }
+  co_return in_time&& co_await send_before(connection, {transaction, clipboard::End{}}, deadline);
+}
+
+async::Awaitable<> send_clipboard_record(const session::LiveConnection& connection,
+                                         const wire::ClipboardRecord& record) {
+  const bool is_sent = co_await send_before(connection, record, SteadyClock::now() + 2s);
+  require(is_sent, "Clipboard transmission timed out");
+}
+
+}  // namespace zelto::features

@@ -1,0 +1,80 @@
+#include <gmock/gmock.h>
+
+#include <random>
+
+#include "media/png.hpp"
+#include "peer/session/played_session.hpp"
+#include "platform/files.hpp"
+#include "session/clipboard_delivery.hpp"
+
+namespace zelto::peer {
+namespace {
+
+/// Two computers, each with a screen and a clipboard of its own.
+class SharedClipboard : public testing::Test {
+protected:
+  SharedClipboard() {
+    session_.viewer.core.seat = platform::x11_seat(viewer_screen_.display());
+    ::setenv("XDG_CACHE_HOME", (session_.host.core.data_dir / "cache").c_str(), 1);
+  }
+  ~SharedClipboard() override { ::unsetenv("XDG_CACHE_HOME"); }
+
+  /// What the application at the viewer is told.
+  std::string cross(bool push) {
+    return session_.run(ask(session_.viewer.core, session_.viewer.session->facts.peer_id, push));
+  }
+
+  PlayedSession session_{{.clipboard = true}};
+  const platform::VirtualServer viewer_screen_;
+
+  // Other programs on the two computers.
+  const std::shared_ptr<platform::Seat> at_host_ = platform::x11_seat(session_.screen->display());
+  const std::shared_ptr<platform::Seat> at_viewer_ = platform::x11_seat(viewer_screen_.display());
+
+private:
+  static async::Awaitable<std::string> ask(session::EngineCore core, Uuid session, bool push) {
+    try {
+      co_await session::send_clipboard(core, session, push);
+      co_return "done";
+    } catch (const EngineError& error) {
+      co_return error.what();
+    }
+  }
+};
+
+TEST_F(SharedClipboard, carries_text_pictures_and_files) {
+  session_.connect();
+  ASSERT_TRUE(session_.next_picture());
+  EXPECT_EQ(cross(false), "The remote clipboard is empty, or holds folders or more than 32 MB");
+  EXPECT_EQ(cross(true), "The clipboard holds no text, picture or files");
+
+  ASSERT_TRUE(at_host_->clipboard().set_text(SecretText("Größe: 你好")));
+  EXPECT_EQ(cross(false), "done");
+  EXPECT_EQ(at_viewer_->clipboard().text().value(), "Größe: 你好");
+
+  media::BgraFrame frame;
+  frame.width = 1000;
+  frame.height = 700;
+  frame.pixels.resize(4 * 1000 * 700);
+  std::ranges::generate(frame.pixels, std::mt19937(1));
+  const SecretBytes picture = media::png_of(frame);
+  ASSERT_GT(picture.size(), 1'500'000u) << "more than programs hand over at once";
+  ASSERT_TRUE(at_viewer_->clipboard().set_picture(picture));
+  EXPECT_EQ(cross(true), "done");
+  EXPECT_TRUE(at_host_->clipboard().picture().value() == picture);
+
+  const std::filesystem::path folder = session_.host.core.data_dir;
+  platform::replace_file(folder / "Übersicht 1.txt", as_bytes("content"));
+  ASSERT_TRUE(at_viewer_->clipboard().set_files({folder / "Übersicht 1.txt"}));
+  EXPECT_EQ(cross(true), "done");
+  const auto files = at_host_->clipboard().files().value();
+  ASSERT_EQ(files.size(), 1u);
+  EXPECT_EQ(files[0].filename(), "Übersicht 1.txt");
+  EXPECT_NE(files[0].parent_path(), folder);
+  EXPECT_EQ(as_text(platform::read_file(files[0], 100).value()), "content");
+  ASSERT_TRUE(at_viewer_->clipboard().set_files({folder}));
+  EXPECT_EQ(cross(true), "The clipboard holds a folder; use the Files tab for folders, many files or more than 32 MB");
+}
+
+}  // namespace
+}  // namespace zelto::peer
