@@ -29,6 +29,11 @@ public:
     async::QueueReceiver<InputRequest> arriving;
     std::deque<InputRequest> requests;
 
+    // What the person chose last, and among how many: the host may not have heard of it when it introduced the next
+    // connection.
+    std::optional<std::uint16_t> display;
+    std::uint16_t display_count = 0;
+
     void take_arrived() {
       while (requests.size() < most_waiting_requests) {
         auto arrived = arriving.try_take();
@@ -52,7 +57,7 @@ public:
 
 private:
   explicit InputLine(async::QueueEnds<InputRequest> queue)
-      : sender(std::move(queue.sender)), waiting(Waiting{std::move(queue.receiver), {}}) {}
+      : sender(std::move(queue.sender)), waiting(Waiting{.arriving = std::move(queue.receiver)}) {}
 };
 
 /// The sending of one connection.
@@ -65,13 +70,14 @@ public:
   async::Awaitable<> send_while_in_turn(InputLine::Waiting& waiting, async::CellReader<std::uint64_t>& turns,
                                         std::uint64_t own) {
     auto answers = unanswered_->answers();
+    if (waiting.display && waiting.display_count == connection_.display_count) display_ = *waiting.display;
     while (true) {
       waiting.take_arrived();
       const bool has_room = unanswered_->size() < most_unanswered_packets;
       if (has_room && !waiting.requests.empty()) {
         InputRequest request = std::move(waiting.requests.front());
         waiting.requests.pop_front();
-        co_await send(std::move(request));
+        co_await send(std::move(request), waiting);
       }
       const bool may_go_on = has_room && !waiting.requests.empty();
       auto ready = co_await async::race(turns, async::when(may_go_on, now_), answers,
@@ -92,12 +98,14 @@ public:
   const std::shared_ptr<UnansweredInput>& unanswered() const { return unanswered_; }
 
 private:
-  async::Awaitable<> send(InputRequest request) {
+  async::Awaitable<> send(InputRequest request, InputLine::Waiting& waiting) {
     const Instant now = SteadyClock::now();
     if (now >= request.deadline) {
       request.answer.send(refusal("The input command expired"));
     } else if (const auto* const selection = std::get_if<input::SelectDisplay>(&request.event)) {
       co_await select_display(selection->index, request.answer);
+      waiting.display = display_;
+      waiting.display_count = connection_.display_count;
     } else if (const auto* const action = std::get_if<input::Action>(&request.event)) {
       co_await ask_for(action->name, request.answer);
     } else if (!connection_.grant.control) {

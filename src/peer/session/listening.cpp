@@ -6,6 +6,7 @@
 #include <span>
 #include <string>
 
+#include "async/race.hpp"
 #include "base/error.hpp"
 #include "peer/session/background_log.hpp"
 #include "session/viewer_choices.hpp"
@@ -71,6 +72,8 @@ LiveConnection make_live_connection(PeerLink& link, rtc::DataChannel control, wi
 async::Awaitable<> listen(LiveConnection connection) {
   const bool is_host = connection.session->facts.is_host;
   const auto activity = connection.session->part<session::ViewerActivity>();
+  // The tasks that have just been started set their handlers.
+  co_await async::sleep_for({});
   while (true) {
     SecretBytes record;
     try {

@@ -63,6 +63,7 @@ TEST_F(RemoteHands, type_and_point_in_order) {
   const std::string typed = "Straße, Жук, 漢字 1";
   EXPECT_EQ(give(text(typed)), "posted");
   EXPECT_EQ(window_.wait_for_text(typed.size()), typed);
+  window_.events_until([](const auto& events) { return !events.empty() && events.back() == "key release 1"; });
   window_.forget();
 
   const wire::InputEvent events[] = {input::Position{0, 0},         input::ButtonClick{1, true, 1},

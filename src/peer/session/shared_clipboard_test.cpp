@@ -55,6 +55,7 @@ TEST_F(SharedClipboard, carries_text_pictures_and_files) {
   media::BgraFrame frame;
   frame.width = 1000;
   frame.height = 700;
+  frame.stride = 4000;
   frame.pixels.resize(4 * 1000 * 700);
   std::ranges::generate(frame.pixels, std::mt19937(1));
   const SecretBytes picture = media::png_of(frame);
