@@ -77,7 +77,8 @@ void X11LeftOutWindows::on_map(const xcb_map_notify_event_t& event) {
     shown_.insert(event.window);
     ++version_;
   } else if (!left_out && event.override_redirect != 0) {
-    // It came and went, and nobody knows any more what it was.
+    // It came and went, perhaps while a picture was taken, and nobody knows any more what it was.
+    ++version_;
     expect_traces();
   }
 }
