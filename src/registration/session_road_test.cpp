@@ -222,7 +222,7 @@ TEST_F(SessionRoad, a_session_waits_half_a_minute_for_its_computer) {
   control("cut", R"({"host":200000001})");
   EXPECT_TRUE(eventually([&] { return host.status().reconnecting; }));
   EXPECT_EQ(host.status().message, "Reconnecting… the session stays open");
-  EXPECT_EQ(host.status().phase, Phase::active);
+  EXPECT_EQ(host.status().phase, session::Phase::active);
   host.registration.core.account->clock.skip(30s);
   expect(host, "connecting");
   EXPECT_TRUE(eventually([&] { return host.peers->running() == 0; }));
