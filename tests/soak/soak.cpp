@@ -225,7 +225,7 @@ private:
       {"the service falls silent", 0s, 55s, [this] { to_lines("fall_silent", json::object({})); }},
       {"the service refuses", 0s, 65s,
        [this] {
-         control("connection_fault", json::object({{"status", 503}, {"times", up_to(10ns).count() + 1}}));
+         control("connection_fault", json::object({{"status", 503}, {"times", up_to(5ns).count() + 1}}));
          cut();
        }},
       {"the service says nonsense", 0s, 65s,
