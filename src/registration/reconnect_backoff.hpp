@@ -1,5 +1,6 @@
 #pragma once
 
+#include <algorithm>
 #include <cstdint>
 
 #include "base/clock.hpp"
@@ -12,8 +13,8 @@ public:
   /// `registered_for` tells how long the computer was registered this time.
   Duration next_reconnect_delay(Duration registered_for);
 
-  /// Counts the failures; the person is told.
-  int step() const { return step_; }
+  /// Counts the failures up to six; the person is told.
+  int step() const { return std::min<int>(step_, 6); }
 
 private:
   Duration next_base_delay();

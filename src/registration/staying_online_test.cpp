@@ -19,7 +19,7 @@ TEST(ReconnectBackoff, waits_longer_and_longer) {
     int shown;
   };
   const Step steps[] = {{0s, 1s, 1},  {0s, 2s, 2},  {0s, 4s, 3},  {0s, 8s, 4},        {0s, 16s, 5},
-                        {0s, 30s, 6}, {0s, 60s, 7}, {0s, 60s, 8}, {2s, 100ms, 0},     {2s, 1s, 1},
+                        {0s, 30s, 6}, {0s, 60s, 6}, {0s, 60s, 6}, {2s, 100ms, 0},     {2s, 1s, 1},
                         {2s, 2s, 2},  {10s, 1s, 1}, {0s, 2s, 2},  {4999ms, 100ms, 0}, {5s, 1s, 1}};
   ReconnectBackoff backoff;
   for (const auto& [registered_for, base, shown] : steps) {
