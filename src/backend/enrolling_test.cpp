@@ -21,6 +21,7 @@ TEST_F(PersonalRegistration, counts_only_when_the_list_shows_it) {
   const auto first = enroll(pia, " Desk ", key_);
   ASSERT_TRUE(first);
   EXPECT_EQ(run(lookup_personal_devices(client_, pia, *first, true)), key_);
+  EXPECT_EQ(enroll(pia, "Desk", key_), first) << "a computer keeps its number";
 
   constexpr const char* procedure = "/rest/v1/rpc/remote_register_personal_device";
   constexpr const char* list = "/rest/v1/rpc/remote_personal_devices";

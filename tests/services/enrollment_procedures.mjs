@@ -16,9 +16,19 @@ export function enroll(state, device, key) {
   return Object.assign(row, { generation: row.generation + 1, public_key: key, revoked_at: null, enrolled_at: now() });
 }
 
+const findKey = (state, key) =>
+  state.remote_device_enrollments.find((row) => row.public_key === key && !row.revoked_at);
+
 export const writes = {
+  /// A computer that its person registers again keeps its number.
   remote_register_personal_device: (state, account, { device_name, device_os, key_material }) => {
     const { profile_id } = find(state.personal_accounts, { auth_user_id: account.id });
+    const before = findKey(state, key_material);
+    const known = before && state.devices.find((row) => row.id === before.device_id && row.profile_id === profile_id);
+    if (known) {
+      known.name = device_name;
+      return before.connection_id;
+    }
     const device = insert(state.devices, { name: device_name, os: device_os, profile_id });
     return enroll(state, device, key_material).connection_id;
   },
@@ -56,7 +66,7 @@ export const open = {
   /// A key keeps its number. As soon as the device belongs to somebody, it may register for them.
   remote_quick_phone_register: (state, account, { device_name, key_material }) => {
     const row =
-      state.remote_device_enrollments.find((each) => each.public_key === key_material && !each.revoked_at) ??
+      findKey(state, key_material) ??
       enroll(state, insert(state.devices, { name: device_name, os: 'windows' }), key_material);
     const { profile_id: profile } = find(state.devices, { id: row.device_id });
     const { connection_id, device_id, generation } = row;
