@@ -25,26 +25,38 @@ using Stage = PeerLink::Stage;
 
 constexpr Duration time_to_open = 30s;
 constexpr Duration between_looks = 1s;
+constexpr Duration longest_silence = 6s;  // after the transport has noticed it
 
 /// Ends what must not go on.
-void check(const PeerLink& link, Instant start) {
-  if (link.stage != Stage::open) {
-    require(SteadyClock::now() - start < time_to_open, link.stage == Stage::introduction
-                                                           ? "The remote transport negotiation expired"
-                                                           : "Control transport opening timed out");
-    return;
+class Limits {
+public:
+  void check(const PeerLink& link) {
+    const Instant now = SteadyClock::now();
+    if (link.stage != Stage::open) {
+      require(now - start_ < time_to_open, link.stage == Stage::introduction
+                                               ? "The remote transport negotiation expired"
+                                               : "Control transport opening timed out");
+      return;
+    }
+    // In time, since a picture or a record that comes too late ends the connection with less to say.
+    require(link.consent->is_active(BootClock::now() + between_looks),
+            link.facts().is_host ? "Screen-sharing authorization expired" : "Remote-viewing authorization expired");
+    // A host should be free again when its viewer has given up.
+    if (link.connection().state().get() != rtc::PeerConnectionState::disconnected) last_heard_ = now;
+    require(now - last_heard_ < longest_silence, "Remote control transport closed");
   }
-  // In time, since a picture or a record that comes too late ends the connection with less to say.
-  require(link.consent->is_active(BootClock::now() + between_looks),
-          link.facts().is_host ? "Screen-sharing authorization expired" : "Remote-viewing authorization expired");
-}
+
+private:
+  const Instant start_ = SteadyClock::now();
+  Instant last_heard_ = start_;
+};
 
 /// Until the connection is told to end, or something fails.
 async::Awaitable<> supervise(PeerLink& link) {
-  const Instant start = SteadyClock::now();
+  Limits limits;
   const session::Session& session = *link.start.session;
   while (session.may_continue() && !link.start.flags.stop.is_raised()) {
-    check(link, start);
+    limits.check(link);
     auto ready = co_await async::race(link.start.flags.stop, session.ended(), session.permit().stop(), link.tasks,
                                       async::after(between_looks));
     if (const auto* const failure = std::get_if<3>(&ready)) std::rethrow_exception(*failure);

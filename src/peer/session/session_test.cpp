@@ -5,6 +5,7 @@
 #include "platform/scripted/watcher_window.hpp"
 #include "session/status_snapshot.hpp"
 #include "session/viewer_choices.hpp"
+#include "support/own_network.hpp"
 
 namespace zelto::peer {
 namespace {
@@ -114,6 +115,29 @@ TEST(PeerSession, shows_a_colleague_what_the_viewer_sees) {
 
   session.host.session->end();
   EXPECT_EQ(colleague.reason_of_end(watching.host), "The first technician's session has ended");
+}
+
+TEST(PeerSession, goes_on_after_a_line_was_silent_for_some_seconds) {
+  test::enter_own_network();
+  const auto tell_network = [](const char* words) { ASSERT_EQ(std::system(words), 0); };
+  PlayedSession session;
+  auto ends = session.connect();
+  ASSERT_TRUE(session.next_picture());
+  tell_network("nft 'add table inet cut; add chain inet cut input { type filter hook input priority 0; }'");
+  tell_network("nft add rule inet cut input meta l4proto udp drop");
+  while (session.next_picture(300ms)) continue;
+  platform::WatcherWindow window(session.screen->display());
+  window.paint({0, 0, 1280, 800}, 0xff0000);
+  EXPECT_FALSE(session.next_picture(6s));
+  tell_network("nft flush chain inet cut input");
+  // What was lost on the way may come first.
+  const Instant patience_ends = SteadyClock::now() + 3s;
+  bool is_red = false;
+  while (!is_red && SteadyClock::now() < patience_ends) {
+    if (const auto picture = session.next_picture(1s)) is_red = is_reddish(shown_on(*picture));
+  }
+  EXPECT_TRUE(is_red);
+  EXPECT_FALSE(ends.host.flags.done.is_raised() || ends.viewer.flags.done.is_raised());
 }
 
 TEST(PeerSession, begins_at_once_on_a_prepared_transport) {

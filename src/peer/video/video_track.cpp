@@ -80,9 +80,10 @@ async::Awaitable<std::uint16_t> VideoTrack::write(const wire::SessionConsent& co
 }
 
 void VideoTrack::require_consent(const wire::SessionConsent& consent) const {
-  if (!consent.host_active(BootClock::now()) || connection_->state().get() != rtc::PeerConnectionState::connected) {
-    throw MediaError(Kind::no_consent);
-  }
+  // A line that is silent for some seconds may come back, and the picture with it.
+  const auto state = connection_->state().get();
+  const bool has_path = state == rtc::PeerConnectionState::connected || state == rtc::PeerConnectionState::disconnected;
+  if (!consent.host_active(BootClock::now()) || !has_path) throw MediaError(Kind::no_consent);
 }
 
 /// Whether the connection stands between the two certificates that were shown when the peer proved itself. A connection
