@@ -3,19 +3,17 @@
 #include <sys/wait.h>
 #include <unistd.h>
 
-#include <algorithm>
 #include <chrono>
 #include <filesystem>
 #include <fstream>
 #include <thread>
-#include <vector>
 
 #include "base/error.hpp"
 #include "media/png.hpp"
 #include "screen_link/moving_screen.hpp"
 #include "screen_link/picture_record.hpp"
 #include "screen_link/programs.hpp"
-#include "screen_link/time_mark.hpp"
+#include "screen_link/whole_session.hpp"
 #include "support/local_services.hpp"
 #include "support/own_home.hpp"
 #include "support/signed_in_computer.hpp"
@@ -27,61 +25,6 @@ using namespace std::chrono_literals;
 using Seconds = std::chrono::duration<double>;
 using Milliseconds = std::chrono::duration<double, std::milli>;
 using test::EngineProcess;
-
-void tell(const std::string& news) {
-  fmt::print("  {}\n", news);
-  std::fflush(stdout);
-}
-
-EngineProcess::Picture next_picture(EngineProcess& viewer, const std::string& session, bool compressed = false) {
-  return require(viewer.next_picture(session, 20s, compressed), "The pictures stopped coming");
-}
-
-/// What the viewer saw in some time.
-struct Watched {
-  double pictures = 0;  // a second
-  Duration delay{};     // behind the screen
-  Duration longest_gap{};
-};
-
-Watched watch(EngineProcess& viewer, const std::string& session, Duration time) {
-  std::vector<Duration> delays;
-  std::size_t pictures = 0;
-  Watched watched;
-  const Instant start = next_picture(viewer, session).when;
-  Instant last = start;
-  while (last - start < time) {
-    const auto [record, when] = next_picture(viewer, session);
-    const auto delay = age_of_time_mark(frame_of(record, time_mark_area.height), when);
-    if (delay) delays.push_back(*delay);
-    watched.longest_gap = std::max<Duration>(watched.longest_gap, when - last);
-    last = when;
-    ++pictures;
-  }
-  require(!delays.empty(), "The pictures don't show the screen");
-  std::ranges::nth_element(delays, delays.begin() + static_cast<std::ptrdiff_t>(delays.size() / 2));
-  watched.delay = delays[delays.size() / 2];
-  watched.pictures = static_cast<double>(pictures) / Seconds(last - start).count();
-  return watched;
-}
-
-/// One person asks for a session and the other agrees. Gives its id, and tells how long the first picture took.
-std::string begin_session(test::SignedInComputer& host, test::SignedInComputer& viewer) {
-  const std::string session(viewer.call("remote_request", json::object({{"host", host.number()}})).text().value());
-  const json::Value request = host.reach("incoming");
-  tell(fmt::format("the host is asked: {}", request["message"].text().value()));
-  const Instant agreed = SteadyClock::now();
-  host.call("remote_decide", json::object({{"decision", json::object({{"session", request["session"]},
-                                                                      {"accept", true},
-                                                                      {"source", "dxgi:0:0:screen"},
-                                                                      {"confirm", true},
-                                                                      {"control", true},
-                                                                      {"clipboard", false},
-                                                                      {"files", false}})}}));
-  const Instant first = next_picture(viewer, session).when;
-  tell(fmt::format("first picture {:.2f} s after its person agreed", Seconds(first - agreed).count()));
-  return session;
-}
 
 /// Waits until the session may get a new connection, and watches it taking over.
 void renew(EngineProcess& viewer, const std::string& session) {

@@ -2,6 +2,7 @@
 //
 //     screen_link                measures how fast that is on this computer and on emulated lines, and prints tables
 //     screen_link lines [NUMBER] measures the emulated lines only, or one of them
+//     screen_link hands          measures how soon keys arrive, and how the picture fares while somebody types
 //     screen_link show FOLDER    brings two whole applications together, and leaves what one of them sees in a folder
 //     screen_link renew FOLDER   the same, with a change of the connection in between
 
@@ -50,10 +51,12 @@ int run(const std::vector<std::string>& words) {
   try {
     if (words.empty()) return measure_links() && measure_lines() ? 0 : 1;
     if (command == "lines" && words.size() <= 2) return measure_lines(words.size() == 2 ? words[1] : "") ? 0 : 1;
-    if ((command == "show" || command == "renew") && words.size() == 2) {
+    if (command == "hands" && words.size() == 1) {
+      measure_hands();
+    } else if ((command == "show" || command == "renew") && words.size() == 2) {
       demonstrate(words[1], command == "renew");
     } else {
-      throw EngineError("Usage: screen_link [lines [NUMBER] | show FOLDER | renew FOLDER]");
+      throw EngineError("Usage: screen_link [lines [NUMBER] | hands | show FOLDER | renew FOLDER]");
     }
     return 0;
   } catch (const std::exception& error) {

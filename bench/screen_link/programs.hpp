@@ -13,6 +13,10 @@ bool measure_links();
 /// Prints how the same goes on slow and unsteady lines: on all, or on the one with this number.
 bool measure_lines(const std::string& number = "");
 
+/// Prints how soon a key that the viewer's person presses is in a window at the host, whatever else the session
+/// carries, and how the picture fares while a long text is typed.
+void measure_hands();
+
 /// Brings two applications together through the local services, the way people do, and leaves what one of them sees in
 /// a folder. With a renewal it takes half a minute longer.
 void demonstrate(const std::string& folder, bool with_renewal);

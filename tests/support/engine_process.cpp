@@ -114,6 +114,22 @@ bool EngineProcess::input(std::string_view session, const json::Value& event) {
   return ask(fmt::format("input {} {}", session, json::write(event).view())) == "applied";
 }
 
+void EngineProcess::begin_call(std::string_view command, const json::Value& arguments) {
+  ask(fmt::format("aside call {} {}", command, json::write(arguments).view()));
+}
+
+void EngineProcess::begin_input(std::string_view session, const json::Value& event) {
+  ask(fmt::format("aside input {} {}", session, json::write(event).view()));
+}
+
+bool EngineProcess::is_busy() {
+  return ask("is-busy") == "1";
+}
+
+void EngineProcess::finish() {
+  ask("finish");
+}
+
 std::optional<EngineProcess::Picture> EngineProcess::next_picture(std::string_view session, Duration patience,
                                                                   bool compressed) {
   const Instant end = SteadyClock::now() + patience;

@@ -31,6 +31,13 @@ public:
   /// Whether the other computer took the event.
   bool input(std::string_view session, const json::Value& event);
 
+  /// Both begin something that goes on beside what is asked for next. One thing at a time, until `finish`, which throws
+  /// an `EngineError` with the sentence when it failed.
+  void begin_call(std::string_view command, const json::Value& arguments);
+  void begin_input(std::string_view session, const json::Value& event);
+  bool is_busy();
+  void finish();
+
   struct Picture {
     BytesView record;  // good until the next one is asked for
     Instant when;      // the application got it
