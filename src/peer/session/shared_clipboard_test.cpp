@@ -42,37 +42,52 @@ private:
   }
 };
 
-TEST_F(SharedClipboard, carries_text_pictures_and_files) {
-  session_.connect();
-  ASSERT_TRUE(session_.next_picture());
-  EXPECT_EQ(cross(false), "The remote clipboard is empty, or holds folders or more than 32 MB");
-  EXPECT_EQ(cross(true), "The clipboard holds no text, picture or files");
-
-  ASSERT_TRUE(at_host_->clipboard().set_text(SecretText("Größe: 你好")));
-  EXPECT_EQ(cross(false), "done");
-  EXPECT_EQ(at_viewer_->clipboard().text().value(), "Größe: 你好");
-
+SecretBytes noise_picture(unsigned seed) {
   media::BgraFrame frame;
   frame.width = 1000;
   frame.height = 700;
   frame.stride = 4000;
   frame.pixels.resize(4 * 1000 * 700);
-  std::ranges::generate(frame.pixels, std::mt19937(1));
-  const SecretBytes picture = media::png_of(frame);
-  ASSERT_GT(picture.size(), 1'500'000u) << "more than programs hand over at once";
-  ASSERT_TRUE(at_viewer_->clipboard().set_picture(picture));
-  EXPECT_EQ(cross(true), "done");
-  EXPECT_TRUE(at_host_->clipboard().picture().value() == picture);
+  std::ranges::generate(frame.pixels, std::mt19937(seed));
+  return media::png_of(frame);
+}
+
+TEST_F(SharedClipboard, carries_text_pictures_and_files_both_ways) {
+  session_.connect();
+  ASSERT_TRUE(session_.next_picture());
+  EXPECT_EQ(cross(false), "The remote clipboard is empty, or holds folders or more than 32 MB");
+  EXPECT_EQ(cross(true), "The clipboard holds no text, picture or files");
 
   const std::filesystem::path folder = session_.host.core.data_dir;
-  platform::replace_file(folder / "Übersicht 1.txt", as_bytes("content"));
-  ASSERT_TRUE(at_viewer_->clipboard().set_files({folder / "Übersicht 1.txt"}));
-  EXPECT_EQ(cross(true), "done");
-  const auto files = at_host_->clipboard().files().value();
-  ASSERT_EQ(files.size(), 1u);
-  EXPECT_EQ(files[0].filename(), "Übersicht 1.txt");
-  EXPECT_NE(files[0].parent_path(), folder);
-  EXPECT_EQ(as_text(platform::read_file(files[0], 100).value()), "content");
+  const struct {
+    bool push;
+    platform::Clipboard& from;
+    platform::Clipboard& to;
+    std::string_view text;
+    const char* file;
+  } ways[] = {{false, at_host_->clipboard(), at_viewer_->clipboard(), "Größe: 你好", "Übersicht 1.txt"},
+              {true, at_viewer_->clipboard(), at_host_->clipboard(), "Жук\n2", "Übersicht 2.txt"}};
+  for (const auto& way : ways) {
+    SCOPED_TRACE(way.push ? "to the host" : "to the viewer");
+    ASSERT_TRUE(way.from.set_text(SecretText(way.text)));
+    EXPECT_EQ(cross(way.push), "done");
+    EXPECT_EQ(way.to.text().value(), way.text);
+
+    const SecretBytes picture = noise_picture(way.push);
+    ASSERT_GT(picture.size(), 1'500'000u) << "more than programs hand over at once";
+    ASSERT_TRUE(way.from.set_picture(picture));
+    EXPECT_EQ(cross(way.push), "done");
+    EXPECT_TRUE(way.to.picture().value() == picture);
+
+    platform::replace_file(folder / way.file, as_bytes(way.text));
+    ASSERT_TRUE(way.from.set_files({folder / way.file}));
+    EXPECT_EQ(cross(way.push), "done");
+    const auto files = way.to.files().value();
+    ASSERT_EQ(files.size(), 1u);
+    EXPECT_EQ(files[0].filename(), way.file);
+    EXPECT_NE(files[0].parent_path(), folder);
+    EXPECT_EQ(as_text(platform::read_file(files[0], 100).value()), way.text);
+  }
   ASSERT_TRUE(at_viewer_->clipboard().set_files({folder}));
   EXPECT_EQ(cross(true), "The clipboard holds a folder; use the Files tab for folders, many files or more than 32 MB");
 }
