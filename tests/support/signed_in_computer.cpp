@@ -2,6 +2,7 @@
 
 #include <fmt/format.h>
 
+#include <algorithm>
 #include <chrono>
 #include <fstream>
 #include <thread>
@@ -13,14 +14,15 @@ namespace {
 
 using namespace std::chrono_literals;
 
-/// Waits until the answer's phase is the wanted one.
-json::Value wait_for(EngineProcess& computer, std::string_view command, std::string_view phase, Duration patience) {
+/// Waits until the answer's phase is one of the wanted.
+json::Value wait_for(EngineProcess& computer, std::string_view command, std::initializer_list<std::string_view> phases,
+                     Duration patience) {
   const Instant end = SteadyClock::now() + patience;
   while (true) {
     json::Value answer = computer.call(command);
-    if (answer["phase"].text() == phase) return answer;
+    if (std::ranges::find(phases, answer["phase"].text()) != phases.end()) return answer;
     require(SteadyClock::now() < end, fmt::format("{} stays {} instead of {}: {}", command, *answer["phase"].text(),
-                                                  phase, json::write(answer["message"]).view()));
+                                                  fmt::join(phases, " or "), json::write(answer["message"]).view()));
     std::this_thread::sleep_for(10ms);
   }
 }
@@ -41,14 +43,15 @@ SignedInComputer::SignedInComputer(const std::filesystem::path& home, std::strin
                                    const std::string& display, Duration patience)
     : EngineProcess(with_browser(home), display), patience_(patience) {
   call("account_sign_in", json::object({{"open_browser", true}, {"login_hint", email}}));
-  wait_for(*this, "account_status", "authenticated", patience_);
+  wait_for(*this, "account_status", {"authenticated"}, patience_);
   number_ = json::from_value<std::uint64_t>(call("register_personal_device", json::object({{"name", name}})));
   call("remote_register");
-  reach("ready");
+  // Viewers who wait for a computer that is back are let in at once.
+  wait_for(*this, "remote_status", {"ready", "active"}, patience_);
 }
 
 json::Value SignedInComputer::reach(std::string_view phase) {
-  return wait_for(*this, "remote_status", phase, patience_);
+  return wait_for(*this, "remote_status", {phase}, patience_);
 }
 
 }  // namespace zelto::test

@@ -13,6 +13,7 @@ inline async::Awaitable<> show_active(const session::LiveConnection& connection,
   co_await connection.update([&](const session::RunningSession& session) {
     session.view.phase = session::Phase::active;
     session.view.message = message;
+    session.view.peer_features = connection.peer_capabilities;
     session.view.control_pending = !session.view.control_known;
     session.view.received = pictures;
     if (session.entry != nullptr) update_received_pictures(*session.entry, pictures);
