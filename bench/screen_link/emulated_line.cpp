@@ -126,6 +126,7 @@ void EmulatedLine::carry(const std::stop_token& stop) const {
     for (const int from : {0, 1}) {
       const double rate = bits_per_second_;
       for (ssize_t size = 0; (size = read(devices_[from], packet.data(), packet.size())) > 0;) {
+        if (!is_open_) continue;
         directions[from].take(SteadyClock::now(), rate, BytesView(packet).first(static_cast<std::size_t>(size)));
       }
       if (const auto wanted = directions[from].deliver(SteadyClock::now(), rate, devices_[1 - from])) {

@@ -28,6 +28,8 @@ public:
   EmulatedLine& operator=(const EmulatedLine&) = delete;
 
   void set_rate(double bits_per_second) { bits_per_second_ = bits_per_second; }
+  /// A closed line loses everything.
+  void set_open(bool is_open) { is_open_ = is_open; }
 
   /// What `action` starts belongs to the far network.
   void at_far_end(const std::function<void()>& action) const;
@@ -37,6 +39,7 @@ private:
 
   const LineSettings settings_;
   std::atomic<double> bits_per_second_;
+  std::atomic<bool> is_open_ = true;
   int networks_[2] = {-1, -1};  // near and far
   int devices_[2] = {-1, -1};
   std::jthread carrier_;

@@ -130,6 +130,27 @@ void measure(const LineCase& each, Carrier carrier) {
              likeness_before(link, recovered), likeness_before(link, end));
 }
 
+/// How soon the screen is seen again as it is now, when nothing at all has passed for some seconds.
+void measure_cut(Carrier carrier) {
+  constexpr Duration cut = 4s, fresh = 500ms;
+  EmulatedLine line({.bits_per_second = 20 * megabit, .way = 20ms});
+  Link link({.carrier = carrier, .line = &line});
+  require(link.next_picture(SteadyClock::now() + 60s), "No picture came");
+  link.screen().move(MovingScreen::Motion::text);
+  Watch watch(link);
+  watch.go_on(5s);
+  line.set_open(false);
+  watch.go_on(cut);
+  line.set_open(true);
+  const Instant start = SteadyClock::now();
+  std::optional<SeenPicture> picture;
+  do {
+    picture = require(link.next_picture(start + 30s), "No picture came after the cut");
+  } while (!picture->delay || *picture->delay > fresh);
+  fmt::print("  {:<34}{:>5.2f} s\n", carrier == Carrier::video ? "video" : "session",
+             Seconds(picture->when - start).count());
+}
+
 }  // namespace
 
 bool measure_lines(const std::string& number) {
@@ -145,6 +166,11 @@ bool measure_lines(const std::string& number) {
     for (const Carrier carrier : {Carrier::video, Carrier::session}) {
       is_complete = run_in_own_process([&] { measure(each, carrier); }) && is_complete;
     }
+  }
+  if (!number.empty() && number != std::to_string(std::size(cases) + 1)) return is_complete;
+  fmt::print("{:<36}{:>7} {}\n", "20 Mbit/s, cut for 4 s", "goal", "a fresh picture after 3 s");
+  for (const Carrier carrier : {Carrier::video, Carrier::session}) {
+    is_complete = run_in_own_process([&] { measure_cut(carrier); }) && is_complete;
   }
   return is_complete;
 }

@@ -49,17 +49,7 @@ Watched watch(EngineProcess& viewer, const std::string& session, Duration time,
 }
 
 std::string begin_session(test::SignedInComputer& host, test::SignedInComputer& viewer) {
-  const std::string session(viewer.call("remote_request", json::object({{"host", host.number()}})).text().value());
-  const json::Value request = host.reach("incoming");
-  tell(fmt::format("the host is asked: {}", request["message"].text().value()));
-  const Instant agreed = SteadyClock::now();
-  host.call("remote_decide", json::object({{"decision", json::object({{"session", request["session"]},
-                                                                      {"accept", true},
-                                                                      {"source", "dxgi:0:0:screen"},
-                                                                      {"confirm", true},
-                                                                      {"control", true},
-                                                                      {"clipboard", true},
-                                                                      {"files", true}})}}));
+  const auto [session, agreed] = agree_to_session(viewer, host);
   const Instant first = next_picture(viewer, session).when;
   tell(fmt::format("first picture {:.2f} s after its person agreed", Seconds(first - agreed).count()));
   return session;

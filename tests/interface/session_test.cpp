@@ -20,24 +20,10 @@ protected:
   platform::VirtualServer screen_;
   SignedInComputer host_{home_ / "host", "Workshop", "pia@example.com", screen_.display()};
   SignedInComputer viewer_{home_ / "viewer", "Laptop", "pia@example.com"};
-
-  /// The viewer asks, and the person at the host agrees. Gives the session's id at the viewer.
-  std::string begin() {
-    const std::string session(*viewer_.call("remote_request", json::object({{"host", host_.number()}})).text());
-    const json::Value request = host_.reach("incoming");
-    host_.call("remote_decide", json::object({{"decision", json::object({{"session", request["session"]},
-                                                                         {"accept", true},
-                                                                         {"source", "dxgi:0:0:screen"},
-                                                                         {"confirm", true},
-                                                                         {"control", true},
-                                                                         {"clipboard", false},
-                                                                         {"files", false}})}}));
-    return session;
-  }
 };
 
 TEST_F(Session, one_person_sees_the_screen_of_another) {
-  const std::string session = begin();
+  const std::string session = agree_to_session(viewer_, host_).id;
   const auto picture = viewer_.next_picture(session, 20s);
   ASSERT_TRUE(picture);
   EXPECT_EQ(as_text(picture->record.first(4)), "ZRF2");
@@ -50,7 +36,7 @@ TEST_F(Session, one_person_sees_the_screen_of_another) {
 
 TEST_F(Session, one_person_types_on_the_computer_of_another) {
   platform::WatcherWindow window(screen_.display());
-  const std::string session = begin();
+  const std::string session = agree_to_session(viewer_, host_).id;
   ASSERT_TRUE(viewer_.next_picture(session, 20s));
   const std::string typed = "Grüße, мир 漢字";
   EXPECT_TRUE(viewer_.input(session, json::object({{"kind", "text"}, {"text", typed}})));

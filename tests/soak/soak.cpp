@@ -5,7 +5,6 @@
 #include <chrono>
 #include <cstdio>
 #include <filesystem>
-#include <fstream>
 #include <functional>
 #include <random>
 #include <thread>
@@ -67,17 +66,8 @@ public:
     process_->call("remote_register");
   }
 
-  /// In kilobytes.
-  double memory() const {
-    std::ifstream file(fmt::format("/proc/{}/statm", process()));
-    std::size_t all = 0, resident = 0;
-    file >> all >> resident;
-    return static_cast<double>(resident) * 4;
-  }
-  std::size_t open_files() const {
-    const std::filesystem::directory_iterator files(fmt::format("/proc/{}/fd", process()));
-    return static_cast<std::size_t>(std::distance(begin(files), end(files)));
-  }
+  double memory() const { return static_cast<double>(process_->memory()); }  // in kilobytes
+  std::size_t open_files() const { return process_->open_files(); }
 
 private:
   std::filesystem::path home_;

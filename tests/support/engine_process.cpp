@@ -10,6 +10,8 @@
 
 #include <array>
 #include <cstdlib>
+#include <fstream>
+#include <iterator>
 #include <sstream>
 #include <vector>
 
@@ -88,6 +90,18 @@ bool EngineProcess::quit() {
   int status = 0;
   waitpid(std::exchange(process_, 0), &status, 0);
   return WIFEXITED(status) && WEXITSTATUS(status) == 0;
+}
+
+std::size_t EngineProcess::memory() const {
+  std::ifstream file(fmt::format("/proc/{}/statm", process_));
+  std::size_t all = 0, resident = 0;
+  file >> all >> resident;
+  return resident * 4;
+}
+
+std::size_t EngineProcess::open_files() const {
+  const std::filesystem::directory_iterator files(fmt::format("/proc/{}/fd", process_));
+  return static_cast<std::size_t>(std::distance(begin(files), end(files)));
 }
 
 std::string EngineProcess::ask(const std::string& line) {

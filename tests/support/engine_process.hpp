@@ -51,6 +51,10 @@ public:
 
   pid_t id() const { return process_; }
 
+  /// What it holds now: kilobytes of memory, and open files.
+  std::size_t memory() const;
+  std::size_t open_files() const;
+
 private:
   std::string ask(const std::string& line);
 

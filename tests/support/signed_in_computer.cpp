@@ -54,4 +54,18 @@ json::Value SignedInComputer::reach(std::string_view phase) {
   return wait_for(*this, "remote_status", {phase}, patience_);
 }
 
+AgreedSession agree_to_session(SignedInComputer& viewer, SignedInComputer& host) {
+  std::string id(viewer.call("remote_request", json::object({{"host", host.number()}})).text().value());
+  const json::Value request = host.reach("incoming");
+  const Instant agreed = SteadyClock::now();
+  host.call("remote_decide", json::object({{"decision", json::object({{"session", request["session"]},
+                                                                      {"accept", true},
+                                                                      {"source", "dxgi:0:0:screen"},
+                                                                      {"confirm", true},
+                                                                      {"control", true},
+                                                                      {"clipboard", true},
+                                                                      {"files", true}})}}));
+  return {std::move(id), agreed};
+}
+
 }  // namespace zelto::test

@@ -30,4 +30,13 @@ private:
   std::uint64_t number_ = 0;
 };
 
+/// A session as the two people begin it.
+struct AgreedSession {
+  std::string id;  // at the viewer
+  Instant agreed;  // when the person at the host did
+};
+
+/// One person asks to see the other's screen, and the other agrees to everything.
+AgreedSession agree_to_session(SignedInComputer& viewer, SignedInComputer& host);
+
 }  // namespace zelto::test
