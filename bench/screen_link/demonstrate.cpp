@@ -76,6 +76,12 @@ void keep_video(EngineProcess& viewer, const std::string& session, const std::st
   tell("received video:   " + file);
 }
 
+/// People without an account get help under a number, too.
+void wait_for_help(EngineProcess& computer) {
+  const json::Value number = computer.call("rapid_assist_start", json::object({{"device_name", "Till 2"}}));
+  tell(fmt::format("a third one, whose person has no account, waits for help as {}", json::write(number).view()));
+}
+
 }  // namespace
 
 void demonstrate(const std::string& folder, bool with_renewal) {
@@ -84,10 +90,12 @@ void demonstrate(const std::string& folder, bool with_renewal) {
   test::LocalServices services;
   MovingScreen screen;
   screen.move(MovingScreen::Motion::text);
-  fmt::print("Two applications at the local services; one person wants to see the other's screen:\n");
+  fmt::print("Applications at the local services; one person wants to see the other's screen:\n");
   test::SignedInComputer host(home.folder() / "host", "Workshop", "pia@example.com", screen.display());
   test::SignedInComputer viewer(home.folder() / "viewer", "Laptop", "pia@example.com");
   tell(fmt::format("online as {} and {}", host.number(), viewer.number()));
+  EngineProcess helped(home.folder() / "helped");
+  wait_for_help(helped);
 
   const std::string session = begin_session(host, viewer);
   const Watched watched = watch(viewer, session, 5s);
@@ -102,7 +110,7 @@ void demonstrate(const std::string& folder, bool with_renewal) {
 
   viewer.call("remote_close", json::object({{"session", session}}));
   host.reach("ready");
-  require(host.quit() && viewer.quit(), "An application did not end well");
+  require(host.quit() && viewer.quit() && helped.quit(), "An application did not end well");
 }
 
 }  // namespace zelto::screen_link
