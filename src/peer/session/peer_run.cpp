@@ -119,7 +119,11 @@ async::Awaitable<std::optional<std::string>> carry(PeerLink& link) {
     co_await supervise(link);
   } catch (const EngineError& error) {
     reason = error.what();
+  } catch (const std::exception& fault) {  // of this program; the session still has to end in order
+    log_beside("diagnostics", fmt::format("session={} fault: {}", link.start.session_id.text(), fault.what()));
+    reason = "The session ended because of an unexpected fault";
   }
+  co_await async::check_aborted();
   // At once: a key that the viewer held would go on repeating.
   co_await link.tasks.stop();
   const auto& flags = link.start.flags;
