@@ -167,8 +167,10 @@ TEST_F(Recordings, are_limited_in_number) {
   EXPECT_EQ(start(id_, "e"), "Wait for a previous recording to finish saving");
   for (int i = 0; i < 4; ++i) leases.push_back(acquire(Uuid::random()));
   disk_.set(Disk::quick);
-  while (content("a").empty() && !std::filesystem::exists(folder_ / "a")) std::this_thread::sleep_for(1ms);
-  EXPECT_EQ(start(id_, "e"), "fine") << "the oldest has made room";
+  std::string answer;
+  const Instant end = SteadyClock::now() + 10s;
+  while ((answer = start(id_, "e")) != "fine" && SteadyClock::now() < end) std::this_thread::sleep_for(1ms);
+  EXPECT_EQ(answer, "fine") << "the oldest makes room";
 }
 
 }  // namespace
