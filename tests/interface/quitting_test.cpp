@@ -16,6 +16,7 @@ class Quitting : public TestHome {
 
 TEST_F(Quitting, is_possible_at_every_moment) {
   ::setenv("TSAN_OPTIONS", "report_thread_leaks=0", 1);  // nobody has to free an engine before the process ends
+  ::setenv("ASAN_OPTIONS", "detect_leaks=0", 1);  // its search halts threads wherever they are, now and then for good
   for (const char* openssl : {"", "openssl"}) {
     for (const char* owner : {"", "global"}) {
       for (const char* thread : {"", "thread"}) {
