@@ -81,6 +81,16 @@ void TaskControl::abort() {
   const std::lock_guard lock(mutex_);
   if (ended_) return;
   TaskExecutor::of(executor_)->note_abort();
+  if (can_hear_) emit_abort();
+}
+
+void TaskControl::begin_to_hear() {
+  const std::lock_guard lock(mutex_);
+  can_hear_ = true;
+  if (!ended_ && TaskExecutor::of(executor_)->is_aborted()) emit_abort();
+}
+
+void TaskControl::emit_abort() {
   boost::asio::post(executor_, [signal = signal_] { signal->emit(boost::asio::cancellation_type::terminal); });
 }
 

@@ -78,6 +78,8 @@ public:
   virtual ~TaskControl() = default;
 
   void abort();
+  /// To be called when the signal has its slot: an abort that came before counts from now on.
+  void begin_to_hear();
   void detach(std::string name);
 
   /// What aborts the task. Whoever runs the task keeps it until the last step is done.
@@ -94,12 +96,14 @@ protected:
 
 private:
   friend class TaskRegister;
+  void emit_abort();
   void report_fault();
 
   Executor executor_;  // none once the task has ended: its handle may outlive the runtime; so with `signal_`
   std::shared_ptr<boost::asio::cancellation_signal> signal_ = std::make_shared<boost::asio::cancellation_signal>();
   std::function<void(std::string_view)> report_;
   std::string fault_;
+  bool can_hear_ = false;
   std::optional<std::string> detached_as_;
 };
 
@@ -114,27 +118,16 @@ class TaskState : public TaskControl {
 public:
   using TaskControl::TaskControl;
 
-  static Awaitable<> run(std::shared_ptr<TaskState> state, Awaitable<T> body) {
-    const End end{state};
-    try {
-      // The body's frame goes before the end is told, so that nothing of the task is left when its owner goes on.
-      Awaitable<T> running = std::move(body);
-      if constexpr (std::is_void_v<T>) {
-        co_await std::move(running);
-        state->outcome_ = Outcome<T>(std::monostate{});
-      } else {
-        state->outcome_ = Outcome<T>(co_await std::move(running));
-      }
-    } catch (const EngineError&) {
-      state->outcome_ = Outcome<T>(std::current_exception());
-    } catch (...) {
-      state->note_fault();
-    }
+  static void start(const std::shared_ptr<TaskState>& state, const Executor& executor, Awaitable<T> body) {
+    boost::asio::co_spawn(executor, run(End(state), std::move(body)),
+                          boost::asio::bind_cancellation_slot(state->signal()->slot(),
+                                                              [signal = state->signal()](std::exception_ptr) {}));
+    state->begin_to_hear();
   }
 
   /// Where no thread is left, a task ends before its first step.
   static void refuse(std::shared_ptr<TaskState> state, Awaitable<T> body) {
-    const End end{std::move(state)};
+    const End end(std::move(state));
     const Awaitable<T> dropped = std::move(body);
   }
 
@@ -153,14 +146,38 @@ public:
   WatchList watchers;
 
 private:
+  /// Tells the end of a task when it goes.
   struct End {
-    std::shared_ptr<TaskState> state;
+    explicit End(std::shared_ptr<TaskState> ended) : state(std::move(ended)) {}
+    End(End&&) = default;
     ~End() {
+      if (!state) return;
       state->note_end();
       state->changed_.notify_all();
       state->watchers.wake_all();
     }
+    std::shared_ptr<TaskState> state;
   };
+
+  /// A task that is aborted before its first step never comes here, and only the arguments go: so they tell the end.
+  /// `end` is the first of them, and goes last.
+  static Awaitable<> run(End end, Awaitable<T> body) {
+    TaskState* const state = end.state.get();
+    try {
+      // The body's frame goes before the end is told, so that nothing of the task is left when its owner goes on.
+      Awaitable<T> running = std::move(body);
+      if constexpr (std::is_void_v<T>) {
+        co_await std::move(running);
+        state->outcome_ = Outcome<T>(std::monostate{});
+      } else {
+        state->outcome_ = Outcome<T>(co_await std::move(running));
+      }
+    } catch (const EngineError&) {
+      state->outcome_ = Outcome<T>(std::current_exception());
+    } catch (...) {
+      state->note_fault();
+    }
+  }
 
   Outcome<T> outcome_;
   std::condition_variable changed_;
@@ -222,11 +239,8 @@ Task<T> spawn(const Executor& executor, Awaitable<T> body) {
     detail::TaskState<T>::refuse(state, std::move(body));
     return Task<T>(std::move(state));
   }
-  boost::asio::co_spawn(
-      own_executor, detail::TaskState<T>::run(state, std::move(body)),
-      boost::asio::bind_cancellation_slot(state->signal()->slot(), [signal = state->signal()](std::exception_ptr) {}));
-  // An abort may have come before the task could hear it.
-  if (is_closing || detail::TaskExecutor::of(own_executor)->is_aborted()) state->abort();
+  detail::TaskState<T>::start(state, own_executor, std::move(body));
+  if (is_closing) state->abort();
   return Task<T>(std::move(state));
 }
 

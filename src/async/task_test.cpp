@@ -185,6 +185,21 @@ TEST(Task, takes_nothing_more_once_it_is_aborted) {
   EXPECT_EQ(receiver.try_take(), 1);
 }
 
+/// As when a runtime closes while somebody begins a task there.
+TEST(Task, ends_also_when_it_is_aborted_before_its_first_step) {
+  const Runtime runtime({"test", 1});
+  std::promise<void> is_free;
+  boost::asio::post(runtime.executor(), [&] { is_free.get_future().wait(); });
+  const Executor executor = detail::executor_of_its_own(runtime.executor());
+  const auto state = std::make_shared<detail::TaskState<void>>(executor);
+  detail::register_task(executor, *state);
+  state->abort();
+  std::atomic<int> ends = 0;
+  detail::TaskState<void>::start(state, executor, wait_forever(ends));
+  is_free.set_value();
+  EXPECT_TRUE(state->wait().ended_abnormally());
+}
+
 TEST(EndOfProcess, ends_all_work_and_hangs_nobody_up) {
   GTEST_FLAG_SET(death_test_style, "threadsafe");
   const auto end = [] {

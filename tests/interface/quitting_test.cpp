@@ -15,9 +15,6 @@ class Quitting : public TestHome {
 };
 
 TEST_F(Quitting, is_possible_at_every_moment) {
-#if __has_feature(address_sanitizer)
-  GTEST_SKIP() << "Now and then a process hangs at its end with this sanitizer, and it is not known yet why";
-#endif
   ::setenv("TSAN_OPTIONS", "report_thread_leaks=0", 1);  // nobody has to free an engine before the process ends
   for (const char* openssl : {"", "openssl"}) {
     for (const char* owner : {"", "global"}) {
