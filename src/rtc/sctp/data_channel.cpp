@@ -62,11 +62,13 @@ async::WatchList* DataChannel::watchers() {
 }
 
 async::Awaitable<std::optional<ChannelEvent>> DataChannel::next_event() {
+  co_await async::check_aborted();
   if (auto taken = try_take()) co_return std::move(*taken);
   co_return co_await async::take(*this);
 }
 
 async::Awaitable<bool> DataChannel::send(Bytes message, bool is_text) {
+  co_await async::check_aborted();
   ChannelRoom free = room(message.size());
   std::optional<Reservation> reserved = free.try_take();
   if (!reserved) reserved = co_await async::take(free);
