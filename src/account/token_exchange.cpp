@@ -99,7 +99,10 @@ async::Awaitable<> exchange_refresh_token(std::shared_ptr<Account> account, Sign
     is_saved = state->remembered_generation == sign_in.generation;
   }
   if (is_saved && co_await exchange_saved_token(account, sign_in)) co_return;
-  co_await adopt(account, sign_in, co_await request_new_tokens(sign_in, sign_in.tokens.refresh_token));
+  const SecretText old = sign_in.tokens.refresh_token;
+  co_await adopt(account, sign_in, co_await request_new_tokens(sign_in, old));
+  // The person may have chosen meanwhile to stay signed in: then the old one lies on the disk.
+  co_await save_renewed_token(account, sign_in.generation, {old, sign_in.tokens.refresh_token, {}});
 }
 
 }  // namespace zelto::account

@@ -10,6 +10,9 @@ namespace zelto::async {
 /// and would keep a line open that has been closed here.
 int new_system_socket(int family, int type, int protocol, boost::system::error_code& error);
 
+/// The same for one that a listener accepted, which is open to programs until then.
+void keep_to_process(int socket);
+
 /// Opens a socket or a listener, as its own `open` would, but keeps it to this process. A socket that connects needs
 /// this before each attempt, or Asio opens it by itself.
 template <class Socket>

@@ -83,6 +83,7 @@ async::Awaitable<> accept_sign_in_callbacks(tcp::acceptor listener, SecretText s
       co_await async::sleep_for(100ms);  // the system may have no more room for connections
       continue;
     }
+    async::keep_to_process(browser.native_handle());
     const auto peer = browser.remote_endpoint(error);
     if (error || !peer.address().is_loopback()) continue;
     require(++requests <= most_requests, "Sign-in callback request limit reached");
