@@ -105,7 +105,8 @@ RecordingLease RecordingRegistry::acquire_recording_lease(const Uuid& session, P
 
 void RecordingRegistry::extend_recording_lease(const Uuid& session, Duration duration) {
   look_or(false, [&] {
-    for (Entry& entry : *entries_.lock(unavailable)) {
+    const auto entries = entries_.lock(unavailable);
+    for (Entry& entry : *entries) {
       if (entry.session == session) entry.deadline = SteadyClock::now() + duration;
     }
     return true;
@@ -170,7 +171,8 @@ bool RecordingRegistry::recording_may_start(const Uuid& session) {
 
 std::optional<RecordingStatus> RecordingRegistry::recording_status_for_session(const Uuid& session) {
   return look_or(std::nullopt, [&]() -> std::optional<RecordingStatus> {
-    for (const Entry& entry : *entries_.lock(unavailable)) {
+    const auto entries = entries_.lock(unavailable);
+    for (const Entry& entry : *entries) {
       if (entry.session != session || !entry.permission()) continue;
       return entry.progress ? entry.progress->status.get() : RecordingStatus{ready};
     }
@@ -202,7 +204,10 @@ std::optional<RecordingStatus> RecordingRegistry::current_recording_status() {
 }
 
 async::Awaitable<> RecordingRegistry::finish_all(Duration limit) {
-  for (Entry& entry : *entries_.lock(unavailable)) stop_recording_entry(entry);
+  {
+    const auto entries = entries_.lock(unavailable);
+    for (Entry& entry : *entries) stop_recording_entry(entry);
+  }
   co_await wait_for_owners<OwnerThread>(
       writers_, endings_, [](const OwnerThread&) { return true; }, limit,
       {"Recording workers are unavailable", "A recording writer failed", "A recording is still saving"});
