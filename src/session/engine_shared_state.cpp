@@ -2,13 +2,18 @@
 
 namespace zelto::session {
 
-std::optional<ViewedSession> EngineSharedState::find_viewed_session(const Uuid& id) {
+std::optional<ActiveSession> EngineSharedState::find_active_session(const Uuid& id) {
   if (stopping.is_raised()) return std::nullopt;
   if (SessionEntry* entry = find_session_entry(sessions, id)) {
-    return session_entry_is_active(*entry) ? std::optional<ViewedSession>({*entry, entry->link}) : std::nullopt;
+    return session_entry_is_active(*entry) ? std::optional<ActiveSession>({*entry, entry->link}) : std::nullopt;
   }
   const bool runs = status.session == id && status.phase == Phase::active && !link.has_stopped_media();
-  return runs && !status.sharing ? std::optional<ViewedSession>({status, link}) : std::nullopt;
+  return runs ? std::optional<ActiveSession>({status, link}) : std::nullopt;
+}
+
+std::optional<ActiveSession> EngineSharedState::find_viewed_session(const Uuid& id) {
+  const auto found = find_active_session(id);
+  return found && &found->link == &link && status.sharing ? std::nullopt : found;
 }
 
 void EngineSharedState::end_registration(std::string_view message) {
@@ -35,6 +40,7 @@ void EngineSharedState::follow_session_change() {
 
   if (link.stop) link.stop->raise();
   link.stop.reset();
+  link.session.reset();
   link.renewal_not_before.reset();
   status.colleagues.clear();
   status.join_request.reset();

@@ -15,8 +15,8 @@ namespace zelto::session {
 /// As what this computer is registered.
 enum class RegistrationKind { attended, startup_host, support_host };
 
-/// A running session whose picture this computer shows.
-struct ViewedSession {
+/// A running session, on either side of it.
+struct ActiveSession {
   SessionView& view;
   SessionLink& link;
 };
@@ -42,7 +42,9 @@ struct EngineSharedState {
   std::shared_ptr<VideoDeliveryState> video;  // there while this computer is registered
 
   /// One of the list or else the main session. Nothing while it does not run.
-  std::optional<ViewedSession> find_viewed_session(const Uuid& id);
+  std::optional<ActiveSession> find_active_session(const Uuid& id);
+  /// The same, if this computer shows its picture.
+  std::optional<ActiveSession> find_viewed_session(const Uuid& id);
 
   /// Takes the registration out, with all its sessions. The status is left to the caller.
   void end_registration(std::string_view message);

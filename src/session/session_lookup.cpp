@@ -6,13 +6,8 @@ namespace zelto::session {
 namespace {
 
 std::shared_ptr<Session> find_chat_session(EngineSharedState& shared, const Uuid& id) {
-  if (shared.stopping.is_raised()) return nullptr;
-  if (const SessionEntry* const entry = find_session_entry(shared.sessions, id)) {
-    return session_entry_is_active(*entry) ? entry->link.session : nullptr;
-  }
-  const bool runs =
-      shared.status.session == id && shared.status.phase == Phase::active && !shared.link.has_stopped_media();
-  return runs ? shared.link.session : nullptr;
+  const auto found = shared.find_active_session(id);
+  return found ? found->link.session : nullptr;
 }
 
 /// Files may cross before the first picture is there.

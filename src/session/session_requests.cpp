@@ -20,9 +20,8 @@ SessionView& session_to_switch(EngineSharedState& shared, const Uuid& id) {
   require(shared.sessions.size() + (status.session ? 1 : 0) == 1, "Close the other sessions before switching sides");
 
   SessionView& view = entry != nullptr ? static_cast<SessionView&>(*entry) : status;
-  const bool is_active = entry != nullptr ? session_entry_is_active(*entry)
-                                          : status.phase == Phase::active && !shared.link.has_stopped_media();
-  require(is_active && view.session && !view.joined_session && status.colleagues.empty() && view.peer_offers("switch"),
+  require(shared.find_active_session(id) && view.session && !view.joined_session && status.colleagues.empty() &&
+              view.peer_offers("switch"),
           refusal);
   return view;
 }

@@ -36,17 +36,17 @@ struct HostOffer {
   std::vector<std::string> displays;
 };
 
-async::Awaitable<HostOffer> describe_host(const PeerLink& link, std::shared_ptr<platform::Seat> seat,
-                                          std::string display, const OfferLines& viewer) {
+async::Awaitable<HostOffer> describe_host(const PeerLink& link, std::string display, const OfferLines& viewer) {
   constexpr std::size_t most_displays = 16;
   const bool control = link.facts().grants.control;
   const auto knows_all = std::ranges::find(viewer.capabilities, "allmon") != viewer.capabilities.end();
   HostOffer offer;
   if (control && viewer.wants_displays) {
     // The viewer may have chosen all displays meanwhile, and can still choose one of them.
-    offer.displays = co_await async::blocking([seat, accepted = link.facts().grants.source, knows_all] {
-      return media::display_choice_ids(*seat, accepted, knows_all);
-    });
+    offer.displays =
+        co_await async::blocking([seat = link.start.core.seat, accepted = link.facts().grants.source, knows_all] {
+          return media::display_choice_ids(*seat, accepted, knows_all);
+        });
   }
   if (offer.displays.size() > most_displays) offer.displays.resize(most_displays);
 
@@ -83,11 +83,12 @@ async::Awaitable<rtc::DataChannel> accept_control_channel(PeerTransport& transpo
   co_return channel;
 }
 
-std::shared_ptr<HostFeed> make_feed(const PeerLink& link, const HostSources& sources) {
+std::shared_ptr<HostFeed> make_feed(const PeerLink& link) {
+  const session::EngineCore& core = link.start.core;
   if (link.facts().is_colleague) {
-    return std::make_shared<MirroredScreen>(sources.mirrors, link.facts().grants.source);
+    return std::make_shared<MirroredScreen>(core.mirrors, link.facts().grants.source);
   }
-  return std::make_shared<OwnScreen>(sources.seat, sources.mirrors, *link.start.session, link.transport.relay_only);
+  return std::make_shared<OwnScreen>(core.seat, core.mirrors, *link.start.session, link.transport.relay_only);
 }
 
 void listen_for_video(session::ControlRecords& records, const std::shared_ptr<HostFeed>& video) {
@@ -106,8 +107,8 @@ void listen_for_video(session::ControlRecords& records, const std::shared_ptr<Ho
 
 }  // namespace
 
-async::Awaitable<> run_host_side(std::shared_ptr<PeerLink> link, HostSources sources) {
-  const std::shared_ptr<HostFeed> feed = make_feed(*link, sources);
+async::Awaitable<> run_host_side(std::shared_ptr<PeerLink> link) {
+  const std::shared_ptr<HostFeed> feed = make_feed(*link);
   // There are pictures before the viewer's offer is here.
   co_await feed->prepare();
   const PeerIntroduction viewer = co_await link->signals->introduction();
@@ -118,7 +119,7 @@ async::Awaitable<> run_host_side(std::shared_ptr<PeerLink> link, HostSources sou
       link->transport.peer_connection,
       VideoConfig{static_cast<std::uint32_t>(most.width), static_cast<std::uint32_t>(most.height)});
 
-  HostOffer offer = co_await describe_host(*link, sources.seat, feed->display(), wishes);
+  HostOffer offer = co_await describe_host(*link, feed->display(), wishes);
   co_await answer(*link, viewer.description, offer.lines);
   link->stage = PeerLink::Stage::opening;
 

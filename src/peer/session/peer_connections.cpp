@@ -53,19 +53,10 @@ async::Awaitable<> run_prepared(std::shared_ptr<Preparation> preparation) {
   if (!session) session = sessions.try_take().value_or(std::nullopt);
   if (session) {
     if (const auto registry = owners.lock()) registry->rename(owner_id, session->owner_id);
-    co_await run_connection(std::move(*session), std::move(transport), {});
+    co_await run_connection(std::move(*session), std::move(transport));
   } else if (transport) {
     co_await async::within(5s, close_peer_transport(transport->transport));
   }
-}
-
-async::Awaitable<> run_launched(std::shared_ptr<PeerSessionStart> start, PeerConnections::FindSeat find_seat,
-                                std::shared_ptr<media::SessionMirrors> mirrors) {
-  HostSources sources;
-  if (start->session->facts.is_host) {
-    sources = {co_await async::blocking(std::move(find_seat)), std::move(mirrors)};
-  }
-  co_await run_connection(std::move(*start), std::nullopt, std::move(sources));
 }
 
 }  // namespace
@@ -97,9 +88,7 @@ void PeerConnections::launch_colleague_connection(PeerSessionStart start) {
   const Uuid owner_id = start.owner_id;
   const std::size_t allowance = start.replaced ? 1 : 0;
   const auto owned = std::make_shared<PeerSessionStart>(std::move(start));
-  owners->start(cancel, kind, owner_id, allowance, [owned, find_seat = find_seat_, mirrors = mirrors_] {
-    return run_launched(owned, find_seat, mirrors);
-  });
+  owners->start(cancel, kind, owner_id, allowance, [owned] { return run_connection(std::move(*owned)); });
 }
 
 }  // namespace zelto::peer

@@ -11,6 +11,7 @@
 #include "async/within.hpp"
 #include "base/error.hpp"
 #include "peer/session/background_log.hpp"
+#include "peer/session/host_side.hpp"
 #include "peer/session/mirror_turns.hpp"
 #include "peer/session/peer_link.hpp"
 #include "peer/session/viewer_side.hpp"
@@ -66,8 +67,7 @@ async::Awaitable<> supervise(PeerLink& link) {
 }
 
 /// Finds the transport, and lets the side of this computer begin on it.
-async::Awaitable<std::shared_ptr<PeerLink>> begin(PeerSessionStart start, std::optional<PreparedTransport> prepared,
-                                                  HostSources sources) {
+async::Awaitable<std::shared_ptr<PeerLink>> begin(PeerSessionStart start, std::optional<PreparedTransport> prepared) {
   const async::Executor executor = co_await boost::asio::this_coro::executor;
   const bool relay_only = relay_only_enabled(start.force_relay, co_await async::blocking(account::relay_only_pref));
   std::optional<ViewerOffer> offer;
@@ -80,7 +80,7 @@ async::Awaitable<std::shared_ptr<PeerLink>> begin(PeerSessionStart start, std::o
                                  transport_name_for_log(transport)));
 
   const auto link = std::make_shared<PeerLink>(std::move(start), std::move(transport), executor);
-  link->tasks.start(is_host ? run_host_side(link, std::move(sources)) : run_viewer_side(link, std::move(offer)));
+  link->tasks.start(is_host ? run_host_side(link) : run_viewer_side(link, std::move(offer)));
   co_return link;
 }
 
@@ -112,6 +112,12 @@ async::Awaitable<bool> is_told_to_end(const PeerLink& link) {
   co_return (co_await async::race(link.start.flags.stop, session.ended(), async::after(2s))).index() != 2;
 }
 
+/// This program itself is at fault, but the session still has to end in order.
+std::string tell_fault(const Uuid& session, const std::exception& fault) {
+  log_beside("diagnostics", fmt::format("session={} fault: {}", session.text(), fault.what()));
+  return "The session ended because of an unexpected fault";
+}
+
 /// Nothing, or why the connection failed.
 async::Awaitable<std::optional<std::string>> carry(PeerLink& link) {
   std::optional<std::string> reason;
@@ -119,9 +125,8 @@ async::Awaitable<std::optional<std::string>> carry(PeerLink& link) {
     co_await supervise(link);
   } catch (const EngineError& error) {
     reason = error.what();
-  } catch (const std::exception& fault) {  // of this program; the session still has to end in order
-    log_beside("diagnostics", fmt::format("session={} fault: {}", link.start.session_id.text(), fault.what()));
-    reason = "The session ended because of an unexpected fault";
+  } catch (const std::exception& fault) {
+    reason = tell_fault(link.start.session_id, fault);
   }
   co_await async::check_aborted();
   // At once: a key that the viewer held would go on repeating.
@@ -155,8 +160,7 @@ async::Awaitable<> report_end(session::RegistrationQueue registration, const ses
 
 }  // namespace
 
-async::Awaitable<> run_connection(PeerSessionStart start, std::optional<PreparedTransport> prepared,
-                                  HostSources sources) {
+async::Awaitable<> run_connection(PeerSessionStart start, std::optional<PreparedTransport> prepared) {
   const auto session = start.session;
   const session::ConnectionFlags flags = start.flags;
   const auto replaced = start.replaced;
@@ -165,11 +169,14 @@ async::Awaitable<> run_connection(PeerSessionStart start, std::optional<Prepared
 
   if (!flags.stop.is_raised() && session->may_continue()) {
     try {
-      const auto link = co_await begin(std::move(start), std::move(prepared), std::move(sources));
+      const auto link = co_await begin(std::move(start), std::move(prepared));
       end.reason = co_await carry(*link);
     } catch (const EngineError& error) {
       end.reason = error.what();
+    } catch (const std::exception& fault) {
+      end.reason = tell_fault(end.session, fault);
     }
+    co_await async::check_aborted();
     log_beside("peer", end.reason ? fmt::format("session={} ended with error: {}", end.session.text(), *end.reason)
                                   : fmt::format("session={} ended cleanly", end.session.text()));
   }

@@ -1,9 +1,7 @@
 #pragma once
 
-#include <memory>
 #include <optional>
 
-#include "peer/session/host_side.hpp"
 #include "peer/transport/ready_transport.hpp"
 #include "session/peer_launcher.hpp"
 
@@ -11,7 +9,6 @@ namespace zelto::peer {
 
 /// Carries one connection of a session from its transport to its end, and reports that end to the registration. What
 /// was prepared is the viewer's.
-async::Awaitable<> run_connection(session::PeerSessionStart start, std::optional<PreparedTransport> prepared,
-                                  HostSources sources);
+async::Awaitable<> run_connection(session::PeerSessionStart start, std::optional<PreparedTransport> prepared = {});
 
 }  // namespace zelto::peer

@@ -20,9 +20,9 @@ struct PlayedEngine {
   std::shared_ptr<session::Session> session = {};
 
   /// `display` is the X server that it shares.
-  static PlayedEngine at(const std::filesystem::path& folder, std::string display) {
+  static PlayedEngine at(const std::filesystem::path& folder, const std::string& display) {
     PlayedEngine engine{.core = session::new_engine_core(folder.string(), platform::x11_seat(display))};
-    engine.core.peers = std::make_shared<PeerConnections>([display] { return platform::x11_seat(display); });
+    engine.core.peers = std::make_shared<PeerConnections>();
     return engine;
   }
 
