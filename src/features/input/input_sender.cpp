@@ -53,7 +53,8 @@ public:
   InputLine() : InputLine(async::make_queue<InputRequest>(most_waiting_requests)) {}
 
   const async::QueueSender<InputRequest> sender;
-  async::Locked<Waiting> waiting;  // by the connection that sends
+  async::Locked<Waiting> waiting;      // by the connection that sends
+  async::Cell<std::uint64_t> sending;  // the number of its place
 
 private:
   explicit InputLine(async::QueueEnds<InputRequest> queue)
@@ -178,14 +179,27 @@ async::Awaitable<> send_input(LiveConnection connection) {
         });
   }
   const auto line = connection.session->part<InputLine>();
-  co_await connection.update([&](const session::RunningSession& session) { session.link.input = line->sender; });
   const auto place = session::ConnectionTurns::enter(line);
+  co_await connection.update([&](const session::RunningSession& session) { session.link.input = line->sender; });
   auto turns = line->turns();
   while (true) {
     while (co_await async::take(turns) != place->number()) {
     }
     const auto waiting = co_await line->waiting.lock();
+    line->sending.set(place->number());
     co_await sender.send_while_in_turn(*waiting, turns, place->number());
+  }
+}
+
+async::Awaitable<> until_input_has_moved(std::shared_ptr<session::Session> session) {
+  const auto line = session->part<InputLine>();
+  auto turns = line->turns();
+  auto sending = line->sending.values();
+  std::uint64_t newest = co_await async::take(turns);
+  std::uint64_t sender = co_await async::take(sending);
+  while (sender < newest) {
+    const auto changed = co_await async::race(turns, sending);
+    changed.index() == 0 ? newest = std::get<0>(changed) : sender = std::get<1>(changed);
   }
 }
 
