@@ -33,12 +33,11 @@ void X11EventThread::serve() {
     if (!x_->is_alive()) return;
     handlers_.on_pause();
     // What an answer brought along shows no more at the socket.
-    if (const X11Reply<xcb_generic_event_t> event{xcb_poll_for_queued_event(*x_)}) {
-      handlers_.on_event(*event);
-      continue;
-    }
+    const X11Reply<xcb_generic_event_t> event{xcb_poll_for_queued_event(*x_)};
+    if (event) handlers_.on_event(*event);
     xcb_flush(*x_);
-    poll(wanted.data(), wanted.size(), longest_pause_ms);
+    // Looked at each time, or events that never pause would keep the end from being seen.
+    poll(wanted.data(), wanted.size(), event ? 0 : longest_pause_ms);
   }
   handlers_.on_stop();
 }

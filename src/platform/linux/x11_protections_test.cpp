@@ -247,6 +247,35 @@ TEST_P(X11CoverAnywhereTest, IsInNoPictureHoweverOftenItComesAndGoes) {
   EXPECT_GT(pictures, 5);
 }
 
+TEST_F(X11CoverTest, GoesAlsoWhileAnotherProgramKeepsComingToTheFront) {
+  const xcb_window_t rival = show({600, 10, 100, 100}, red);
+  const Picture before = screen();
+  std::atomic<int> times_raised = 0;
+  std::atomic<bool> has_given_up = false;
+  const std::jthread program([&](const std::stop_token& stop) {
+    const std::uint32_t events = XCB_EVENT_MASK_SUBSTRUCTURE_NOTIFY, above = XCB_STACK_MODE_ABOVE;
+    const auto own = X11Connection::open(server.display()).value();
+    xcb_change_window_attributes(*own, own->root(), XCB_CW_EVENT_MASK, &events);
+    const Instant end = SteadyClock::now() + std::chrono::seconds(10);
+    while (!stop.stop_requested() && !has_given_up) {
+      while (const X11Reply<xcb_generic_event_t> event{xcb_poll_for_event(*own)}) {
+        if ((event->response_type & 0x7f) != XCB_CONFIGURE_NOTIFY) continue;
+        if (reinterpret_cast<const xcb_configure_notify_event_t&>(*event).window == rival) continue;
+        xcb_configure_window(*own, rival, XCB_CONFIG_WINDOW_STACK_MODE, &above);
+        ++times_raised;
+      }
+      xcb_flush(*own);
+      std::this_thread::sleep_for(milliseconds(1));
+      has_given_up = SteadyClock::now() > end;
+    }
+  });
+  auto protection = cover();
+  EXPECT_TRUE(comes_true([&] { return times_raised > 5; }));
+  protection = nullptr;
+  EXPECT_FALSE(has_given_up) << "the cover waited for the other program";
+  EXPECT_EQ(screen(), before);
+}
+
 TEST_F(X11CoverTest, GoesWithItsProcess) {
   const Picture before = screen();
   std::array<int, 2> ends;
