@@ -82,6 +82,11 @@ void apply(const EncoderSettings& settings, int quantizer, SEncParamExt& p) {
   layer.uiColorMatrix = CM_SMPTE170M;
 }
 
+bool holds_keyframe(BytesView annexb) {
+  const auto unit = h264_annexb_to_avcc(annexb);
+  return unit && unit->keyframe;
+}
+
 void silence(ISVCEncoder& encoder) {
   int quiet = 0;
   encoder.SetOption(ENCODER_OPTION_TRACE_LEVEL, &quiet);
@@ -184,12 +189,16 @@ SoftwareEncoder::Output SoftwareEncoder::encode_picture(std::uint64_t timestamp_
   }
   if (!settings_.saves_bits) return run_encoder(is_keyframe(kind));
   if (kind == PictureKind::small_keyframe) return encode_small_keyframe(timestamp_us, early_picture_size);
-  if (kind == PictureKind::keyframe) {
-    constexpr double longest = 0.4;  // seconds on the way
-    return encode_small_keyframe(timestamp_us, static_cast<std::size_t>(longest * settings_.bit_rate / 8));
-  }
+  constexpr double longest = 0.4;  // seconds on the way
+  const auto most_bytes = static_cast<std::size_t>(longest * settings_.bit_rate / 8);
+  if (kind == PictureKind::keyframe) return encode_small_keyframe(timestamp_us, most_bytes);
   use_quantizer(quantizers_.for_picture(timestamp_us, settings_.bit_rate));
   auto picture = run_encoder();
+  // When much changes at once, the encoder makes a keyframe by itself, as fine as the pictures before. One that would
+  // hold up the line for more than a second is made again. Nobody misses the first, since a keyframe stands alone.
+  if (picture && picture->size() > settings_.bit_rate / 8 && holds_keyframe(*picture)) {
+    return encode_small_keyframe(timestamp_us, most_bytes);
+  }
   if (picture) quantizers_.on_picture(picture->size());
   return picture;
 }

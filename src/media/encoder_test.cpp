@@ -223,6 +223,34 @@ TEST(H264Encoder, SavesBitsOfTextThatScrolls) {
   EXPECT_LT(3 * saved.second, usual.second);
 }
 
+TEST(H264Encoder, KeepsAChangeOfTheWholeScreenShort) {
+  constexpr std::size_t width = 1920, height = 1080;
+  constexpr std::uint32_t bit_rate = 1'000'000;
+  auto encoder = open_h264_encoder({width, height, 60, bit_rate, false, true});
+  auto decoder = open_h264_decoder(viewer_limit);
+  struct Shown {
+    std::size_t bytes;
+    bool keyframe;
+    double likeness;
+  };
+  std::uint64_t time_us = 0;
+  const auto show = [&](const SharedFrame& frame, PictureKind kind = PictureKind::usual) {
+    time_us += 200'000;
+    const auto encoded = encoder->encode_bgra_frame(frame, time_us, kind);
+    const auto decoded = decoder->decode_h264_access_unit((*encoded)->annexb, time_us);
+    return Shown{(*encoded)->annexb.size(), (*encoded)->keyframe, test_pictures::psnr(*frame, **decoded)};
+  };
+  // While little happens, pictures become fine.
+  for (std::size_t letters = 0; letters < 12; ++letters) show(test_pictures::text(width, height, 0, letters));
+  const auto page = test_pictures::text(width, height);
+  const Shown changed = show(page);
+  EXPECT_LT(changed.bytes, bit_rate / 8) << "a second on the way";
+  EXPECT_GT(changed.likeness, 12);
+  const Shown refined = show(page, PictureKind::refinement);
+  EXPECT_FALSE(refined.keyframe);
+  EXPECT_GT(refined.likeness, 30) << "the viewer goes on from the same picture as the encoder";
+}
+
 /// A stream in a file, and what an independent decoder makes of it.
 class Player {
 public:
