@@ -123,6 +123,10 @@ private:
     answer.target = request.target;
     // Old programs name no property and mean the one called like the target.
     answer.property = request.property != XCB_ATOM_NONE ? request.property : request.target;
+    // Whoever asks anew has given up what was on its way, or is a new program whose window is called like an old one's.
+    std::erase_if(deliveries_, [&](const Delivery& one) {
+      return one.reader == request.requestor && one.property == answer.property;
+    });
     const std::lock_guard lock(mutex_);
     const auto form = std::ranges::find(forms_, request.target, &KnownForm::target);
     if (request.target == targets_) {

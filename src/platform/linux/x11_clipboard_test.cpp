@@ -7,6 +7,7 @@
 #include "base/error.hpp"
 #include "platform/linux/x11_connection.hpp"
 #include "platform/linux/x11_seat.hpp"
+#include "platform/linux/x11_selection.hpp"
 #include "platform/scripted/virtual_server.hpp"
 
 namespace zelto::platform {
@@ -62,6 +63,22 @@ TEST(X11Clipboard, HeedsNoMessagesOfOtherPrograms) {
   message.type = x->atom("WM_PROTOCOLS");
   ASSERT_TRUE(x->check(xcb_send_event_checked(*x, 0, owner->owner, 0, reinterpret_cast<const char*>(&message))));
   EXPECT_EQ(pasted(server), "still there");
+}
+
+TEST(X11Clipboard, GivesTheNewContentAfterAPasteThatWasBrokenOff) {
+  const VirtualServer server;
+  const auto seat = x11_seat(server.display());
+  const auto pasted_up_to = [&](std::size_t longest) {
+    return paste_selection(server.display(), "UTF8_STRING", longest);
+  };
+  const std::string old(3'000'000, 'a'), present(3'000'000, 'b');
+  ASSERT_TRUE(seat->clipboard().set_text(SecretText(old)));
+  EXPECT_FALSE(pasted_up_to(1'500'000)) << "gives up at the second part";
+  ASSERT_TRUE(seat->clipboard().set_text(SecretText(present)));
+  // The server calls the window of the next program like that of the last one.
+  const auto content = pasted_up_to(3'000'000);
+  ASSERT_TRUE(content);
+  EXPECT_TRUE(as_text(*content) == present);
 }
 
 }  // namespace
