@@ -63,10 +63,9 @@ public:
   Result<void> offer(const std::vector<Form>& forms) {
     std::vector<KnownForm> known;
     for (const Form& form : forms) known.push_back({x_->atom(form.target), x_->atom(form.type), form.content});
-    {
-      const std::lock_guard lock(mutex_);
-      forms_ = std::move(known);
-    }
+    // Until the server has answered, or a look at the owner from before would make the thread forget them.
+    const std::lock_guard lock(mutex_);
+    forms_ = std::move(known);
     xcb_set_selection_owner(*x_, window_, clipboard_, XCB_CURRENT_TIME);
     const auto owner = x_->reply(xcb_get_selection_owner_reply, xcb_get_selection_owner(*x_, clipboard_));
     if (!owner) return tl::unexpected(owner.error());
@@ -175,8 +174,8 @@ private:
   }
 
   void forget_when_replaced() {
-    const auto owner = x_->reply(xcb_get_selection_owner_reply, xcb_get_selection_owner(*x_, clipboard_));
     const std::lock_guard lock(mutex_);
+    const auto owner = x_->reply(xcb_get_selection_owner_reply, xcb_get_selection_owner(*x_, clipboard_));
     if (owner && (*owner)->owner != window_) forms_.clear();
   }
 

@@ -3,6 +3,7 @@
 #include <array>
 #include <cstdio>
 #include <memory>
+#include <thread>
 
 #include "base/error.hpp"
 #include "platform/linux/x11_connection.hpp"
@@ -79,6 +80,31 @@ TEST(X11Clipboard, GivesTheNewContentAfterAPasteThatWasBrokenOff) {
   const auto content = pasted_up_to(3'000'000);
   ASSERT_TRUE(content);
   EXPECT_TRUE(as_text(*content) == present);
+}
+
+TEST(X11Clipboard, GivesWhatItTookWhileAnotherProgramCopied) {
+  const VirtualServer server;
+  const auto seat = x11_seat(server.display());
+  const auto x = X11Connection::open(server.display()).value();
+  const xcb_atom_t clipboard = x->atom("CLIPBOARD");
+  const xcb_window_t window = xcb_generate_id(*x);
+  xcb_create_window(*x, XCB_COPY_FROM_PARENT, window, x->root(), 0, 0, 1, 1, 0, XCB_WINDOW_CLASS_INPUT_ONLY,
+                    XCB_COPY_FROM_PARENT, 0, nullptr);
+  int kept = 0, lost = 0;
+  for (int i = 0; i < 400; ++i) {
+    std::thread other([&] {
+      std::this_thread::sleep_for(std::chrono::microseconds(i));
+      x->check(xcb_set_selection_owner_checked(*x, window, clipboard, XCB_CURRENT_TIME));
+    });
+    const bool is_taken = seat->clipboard().set_text(SecretText("mine")).has_value();
+    other.join();
+    const auto owner = x->reply(xcb_get_selection_owner_reply, xcb_get_selection_owner(*x, clipboard)).value();
+    if (!is_taken || owner->owner == window) continue;
+    ++kept;
+    if (!seat->clipboard().text()) ++lost;
+  }
+  EXPECT_EQ(lost, 0) << "of " << kept;
+  EXPECT_GT(kept, 0);
 }
 
 }  // namespace
