@@ -4,6 +4,7 @@
 
 #include <algorithm>
 #include <chrono>
+#include <span>
 
 #include "base/clock.hpp"
 #include "platform/linux/x11_connection.hpp"
@@ -80,10 +81,12 @@ private:
     const auto part =
         x_.reply(xcb_get_property_reply, xcb_get_property(x_, 1, window_, property_, XCB_ATOM_ANY, 0, room));
     if (!part) return tl::unexpected(part.error());
-    const auto* const bytes = static_cast<const std::uint8_t*>(xcb_get_property_value(part->get()));
-    const auto size = static_cast<std::size_t>(xcb_get_property_value_length(part->get()));
-    if ((*part)->bytes_after > 0 || content.size() + size > longest_) return tl::unexpected(Failure::access_denied());
-    content.insert(content.end(), bytes, bytes + size);
+    const std::span bytes(static_cast<std::uint8_t*>(xcb_get_property_value(part->get())),
+                          static_cast<std::size_t>(xcb_get_property_value_length(part->get())));
+    const bool fits = (*part)->bytes_after == 0 && content.size() + bytes.size() <= longest_;
+    if (fits) content.insert(content.end(), bytes.begin(), bytes.end());
+    wipe(bytes);  // it may be a password
+    if (!fits) return tl::unexpected(Failure::access_denied());
     return (*part)->type;
   }
 
