@@ -82,6 +82,43 @@ TEST(X11Clipboard, GivesTheNewContentAfterAPasteThatWasBrokenOff) {
   EXPECT_TRUE(as_text(*content) == present);
 }
 
+TEST(X11Clipboard, PastesNoLongerThanItsLimit) {
+  const VirtualServer server;
+  const auto x = X11Connection::open(server.display()).value();
+  const xcb_window_t window = xcb_generate_id(*x);
+  xcb_create_window(*x, XCB_COPY_FROM_PARENT, window, x->root(), 0, 0, 1, 1, 0, XCB_WINDOW_CLASS_INPUT_ONLY,
+                    XCB_COPY_FROM_PARENT, 0, nullptr);
+  const xcb_atom_t in_parts = x->atom("INCR");
+  ASSERT_TRUE(x->check(xcb_set_selection_owner_checked(*x, window, x->atom("CLIPBOARD"), XCB_CURRENT_TIME)));
+  // A program that gives a letter at a time, without an end.
+  const std::jthread program([&](const std::stop_token& stop) {
+    const std::uint32_t events = XCB_EVENT_MASK_PROPERTY_CHANGE, size = 1;
+    while (!stop.stop_requested()) {
+      while (const X11Reply<xcb_generic_event_t> event{xcb_poll_for_event(*x)}) {
+        if ((event->response_type & 0x7f) == XCB_SELECTION_REQUEST) {
+          const auto& request = reinterpret_cast<const xcb_selection_request_event_t&>(*event);
+          xcb_change_window_attributes(*x, request.requestor, XCB_CW_EVENT_MASK, &events);
+          xcb_change_property(*x, XCB_PROP_MODE_REPLACE, request.requestor, request.property, in_parts, 32, 1, &size);
+          xcb_selection_notify_event_t answer{};
+          answer.response_type = XCB_SELECTION_NOTIFY;
+          answer.requestor = request.requestor;
+          answer.property = request.property;
+          xcb_send_event(*x, 0, request.requestor, 0, reinterpret_cast<const char*>(&answer));
+        } else if ((event->response_type & 0x7f) == XCB_PROPERTY_NOTIFY) {
+          const auto& change = reinterpret_cast<const xcb_property_notify_event_t&>(*event);
+          if (change.state != XCB_PROPERTY_DELETE) continue;
+          xcb_change_property(*x, XCB_PROP_MODE_REPLACE, change.window, change.atom, XCB_ATOM_STRING, 8, 1, "x");
+        }
+      }
+      xcb_flush(*x);
+      std::this_thread::sleep_for(std::chrono::milliseconds(1));
+    }
+  });
+  const auto content = paste_selection(server.display(), "UTF8_STRING", 5'000, std::chrono::milliseconds(300));
+  ASSERT_FALSE(content);
+  EXPECT_EQ(content.error().kind, Failure::Kind::timed_out);
+}
+
 TEST(X11Clipboard, GivesWhatItTookWhileAnotherProgramCopied) {
   const VirtualServer server;
   const auto seat = x11_seat(server.display());

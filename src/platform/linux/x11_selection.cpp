@@ -16,11 +16,11 @@ using namespace std::chrono_literals;
 
 constexpr Duration longest_pause = 3s;
 
-/// Skips all other events.
+/// Skips all other events. Gives up after the longest pause, and at `limit` in any case.
 template <class Event, class Wanted>
-bool wait_for(const X11Connection& x, std::uint8_t type, Wanted is_wanted) {
-  const Instant end = SteadyClock::now() + longest_pause;
-  while (x.is_alive()) {
+bool wait_for(const X11Connection& x, Instant limit, std::uint8_t type, Wanted is_wanted) {
+  const Instant end = std::min(SteadyClock::now() + longest_pause, limit);
+  while (x.is_alive() && SteadyClock::now() < limit) {
     while (const X11Reply<xcb_generic_event_t> event{xcb_poll_for_event(x)}) {
       if ((event->response_type & 0x7f) == type && is_wanted(reinterpret_cast<const Event&>(*event))) return true;
     }
@@ -35,8 +35,8 @@ bool wait_for(const X11Connection& x, std::uint8_t type, Wanted is_wanted) {
 /// The window through which one content comes.
 class Paste {
 public:
-  Paste(const X11Connection& x, std::size_t longest)
-      : x_(x), longest_(longest), window_(xcb_generate_id(x)), property_(x.atom("ZELTO_PASTE")) {
+  Paste(const X11Connection& x, std::size_t longest, Instant end)
+      : x_(x), longest_(longest), end_(end), window_(xcb_generate_id(x)), property_(x.atom("ZELTO_PASTE")) {
     const std::uint32_t events = XCB_EVENT_MASK_PROPERTY_CHANGE;
     xcb_create_window(x, XCB_COPY_FROM_PARENT, window_, x.root(), 0, 0, 1, 1, 0, XCB_WINDOW_CLASS_INPUT_ONLY,
                       XCB_COPY_FROM_PARENT, XCB_CW_EVENT_MASK, &events);
@@ -46,10 +46,11 @@ public:
     xcb_convert_selection(x_, window_, x_.atom("CLIPBOARD"), x_.atom(form), property_, XCB_CURRENT_TIME);
     xcb_flush(x_);
     bool is_given = false;
-    const bool is_answered = wait_for<xcb_selection_notify_event_t>(x_, XCB_SELECTION_NOTIFY, [&](const auto& answer) {
-      is_given = answer.property != XCB_ATOM_NONE;
-      return true;
-    });
+    const bool is_answered =
+        wait_for<xcb_selection_notify_event_t>(x_, end_, XCB_SELECTION_NOTIFY, [&](const auto& answer) {
+          is_given = answer.property != XCB_ATOM_NONE;
+          return true;
+        });
     if (!is_answered) return tl::unexpected(Failure::timed_out());
     if (!is_given) return tl::unexpected(Failure::not_found());
     SecretBytes content;
@@ -65,9 +66,9 @@ private:
   Result<SecretBytes> get_in_parts() {
     SecretBytes content;
     while (true) {
-      const bool is_there = wait_for<xcb_property_notify_event_t>(x_, XCB_PROPERTY_NOTIFY, [&](const auto& event) {
-        return event.atom == property_ && event.state == XCB_PROPERTY_NEW_VALUE;
-      });
+      const bool is_there = wait_for<xcb_property_notify_event_t>(
+          x_, end_, XCB_PROPERTY_NOTIFY,
+          [&](const auto& event) { return event.atom == property_ && event.state == XCB_PROPERTY_NEW_VALUE; });
       if (!is_there) return tl::unexpected(Failure::timed_out());
       const std::size_t before = content.size();
       if (const auto type = take_part(content); !type) return tl::unexpected(type.error());
@@ -92,16 +93,19 @@ private:
 
   const X11Connection& x_;
   const std::size_t longest_;
+  const Instant end_;
   const xcb_window_t window_;
   const xcb_atom_t property_;
 };
 
 }  // namespace
 
-Result<SecretBytes> paste_selection(const std::string& display, std::string_view form, std::size_t longest) {
+Result<SecretBytes> paste_selection(const std::string& display, std::string_view form, std::size_t longest,
+                                    Duration limit) {
+  const Instant end = SteadyClock::now() + limit;
   const auto x = X11Connection::open(display);
   if (!x) return tl::unexpected(x.error());
-  return Paste(**x, longest).get(form);
+  return Paste(**x, longest, end).get(form);
 }
 
 }  // namespace zelto::platform
