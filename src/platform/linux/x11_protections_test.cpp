@@ -205,6 +205,27 @@ TEST_P(X11CoverAnywhereTest, HidesTheScreenFromPeopleButNotFromPictures) {
   EXPECT_EQ(pictures(), pictures_before);
 }
 
+TEST_P(X11CoverAnywhereTest, LeavesPicturesThatGoOnWhenItIsGone) {
+  const xcb_window_t window = show({600, 10, 100, 100}, red);
+  const auto region = seat->screen().open_region({0, 0, width, height}).value();
+  {
+    const auto protection = cover();
+    for (int i = 0; i < 20; ++i) region->grab_region().value();
+  }
+  // Longer than pictures are put together from windows.
+  const Instant end = SteadyClock::now() + milliseconds(1500);
+  while (SteadyClock::now() < end) {
+    region->grab_region().value();
+    std::this_thread::sleep_for(milliseconds(10));
+  }
+  xcb_change_window_attributes(*x, window, XCB_CW_BACK_PIXEL, &green);
+  x->check(xcb_clear_area_checked(*x, 0, window, 0, 0, 0, 0));
+  EXPECT_TRUE(comes_true([&] {
+    return region->wait_for_change(milliseconds(100)).value() &&
+           pixels_of(region->grab_region().value())[std::size_t{50} * width + 650] == green;
+  }));
+}
+
 TEST_F(X11CoverTest, ShowsAViewerWhatHappensBeneath) {
   const auto protection = cover();
   const auto region = seat->screen().open_region({0, 0, width, height}).value();
