@@ -37,9 +37,7 @@ public:
   /// For each encoded picture. Costs nothing while nobody watches, and does nothing once another mirror took over.
   void mirror_encoded_frame(BytesView access_unit, Instant captured_at);
 
-  /// True once after somebody joined or lost pictures, who can only go on with a keyframe.
-  bool take_keyframe_request() { return state_->keyframe_wanted.try_take().has_value(); }
-  /// The same for who waits.
+  /// Wakes once after somebody joined or lost pictures, who can only go on with a keyframe.
   async::Notifier& keyframe_wanted() { return state_->keyframe_wanted; }
 
 private:

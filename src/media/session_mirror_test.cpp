@@ -22,11 +22,11 @@ TEST(SessionMirror, ShowsEachPictureToEachWatcher) {
   EXPECT_FALSE(mirrors.subscribe_session_mirror());
   const auto mirror = mirrors.new_session_mirror();
   mirror->mirror_encoded_frame(Bytes{0, 0, 1, 0x65}, {});  // nobody watches
-  EXPECT_FALSE(mirror->take_keyframe_request());
+  EXPECT_FALSE(mirror->keyframe_wanted().try_take());
   auto first = mirrors.subscribe_session_mirror();
   auto second = mirrors.subscribe_session_mirror();
-  EXPECT_TRUE(mirror->take_keyframe_request());
-  EXPECT_FALSE(mirror->take_keyframe_request());
+  EXPECT_TRUE(mirror->keyframe_wanted().try_take());
+  EXPECT_FALSE(mirror->keyframe_wanted().try_take());
   const std::pair<Bytes, std::string> units[] = {
       {{0, 0, 1, 0x65}, "key 4"},     {{0, 0, 0, 1, 0x67, 1}, "key 6"}, {{0, 0, 1, 0x41, 0, 0, 1, 0x25}, "key 8"},
       {{0, 0, 1, 0x41}, "picture 4"}, {{0, 0, 1}, "picture 3"},         {{0x65}, "picture 1"},
