@@ -21,4 +21,14 @@ std::optional<std::filesystem::path> settings_folder();
 /// it; none when there is no such place.
 std::optional<std::filesystem::path> cache_folder();
 
+// What all people of this computer share, and only the system writes. None of these creates anything.
+
+std::filesystem::path program_data_folder();
+
+/// Holds the copy of the helper program that runs at the sign-in screen.
+std::filesystem::path signin_program_folder();
+
+/// Where documents lie that were printed for the computer of a technician.
+std::filesystem::path print_spool_folder();
+
 }  // namespace zelto::platform

@@ -73,4 +73,16 @@ std::optional<std::filesystem::path> cache_folder() {
   return is_own ? folder : std::nullopt;
 }
 
+std::filesystem::path program_data_folder() {
+  return folder_of_variable("ProgramData").value_or("/var/lib") / "zelto-remote";
+}
+
+std::filesystem::path signin_program_folder() {
+  return folder_of_variable("ProgramFiles").value_or("/opt") / "zelto-remote-signin";
+}
+
+std::filesystem::path print_spool_folder() {
+  return program_data_folder() / "print";
+}
+
 }  // namespace zelto::platform
