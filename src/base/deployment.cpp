@@ -18,6 +18,14 @@ struct CompactText {
   }
 };
 
+struct Base64Bytes {
+  static Bytes read(json::Reader& reader) {
+    const auto bytes = from_base64(json::Codec<std::string>::read(reader), Base64::standard);
+    if (!bytes) throw json::Error("not base64");
+    return {bytes->begin(), bytes->end()};
+  }
+};
+
 struct HexKey {
   static PublicKey read(json::Reader& reader) {
     const auto key = decode_hex_pairs<32>(json::Codec<std::string>::read(reader));
@@ -51,9 +59,9 @@ constexpr auto json_record(json::Tag<Deployment>) {
       json::field("web_site", &T::web_site), json::field("web_console", &T::web_console),
       json::field("meeting_service", &T::meeting_service), json::field("install_location", &T::install_location),
       json::field("update_store", &T::update_store), json::field("update_key", &T::update_key, json::as<HexKey>),
-      json::field("maker", &T::maker), json::field("agent_key_id", &T::agent_key_id),
-      json::field("agent_key", &T::agent_key, json::as<HexKey>), json::field("sign_in_scheme", &T::sign_in_scheme),
-      json::field("labels", &T::labels));
+      json::field("maker", &T::maker), json::field("maker_certificate", &T::maker_certificate, json::as<Base64Bytes>),
+      json::field("agent_key_id", &T::agent_key_id), json::field("agent_key", &T::agent_key, json::as<HexKey>),
+      json::field("sign_in_scheme", &T::sign_in_scheme), json::field("labels", &T::labels));
 }
 
 const Deployment& deployment() {

@@ -3,6 +3,7 @@
 #include <string>
 #include <string_view>
 
+#include "base/bytes.hpp"
 #include "base/crypto.hpp"
 
 namespace zelto {
@@ -37,7 +38,8 @@ struct Deployment {
   std::string install_location;
   std::string update_store;
   PublicKey update_key{};
-  std::string maker;  // the organisation in the signature of our programs
+  std::string maker;        // the organisation in the signature of our programs
+  Bytes maker_certificate;  // the one that signs them, in DER
   std::string agent_key_id;
   PublicKey agent_key{};
   std::string sign_in_scheme;  // of the address by which a browser returns to the application

@@ -11,7 +11,7 @@ import { Redirect } from './redirect.mjs';
 import { Refusal } from './refusal.mjs';
 import { accountOf, newToken } from './state.mjs';
 import { answerTable } from './tables.mjs';
-import { answerUpdates } from './updates.mjs';
+import { answerUpdates, publishRelease } from './updates.mjs';
 
 /// The first prefix that fits.
 const parts = [
@@ -62,6 +62,9 @@ export async function openOrigin({ deployment, state, controls, certificate }) {
 
     /// What shall be wrong with the next device ticket, though it is signed: `nonce`, `version`, `seconds`, `staff`.
     ticket_mistake: (mistake) => void (state.ticketMistake = mistake),
+
+    /// Makes a program the newest release: see `publishRelease`.
+    release: (release) => publishRelease(state, release),
 
     /// Opens an address as a person at a browser would.
     browse: ({ address }) => browse(address),
@@ -147,9 +150,10 @@ function alter(text, which) {
 /// open, or breaks with `cut`.
 function send(response, status, value, fault = {}) {
   if (fault.silent) return void (fault.cut && response.destroy());
-  const text = fault.body ?? JSON.stringify(value);
+  const encoding = Buffer.isBuffer(value) ? 'latin1' : 'utf8';
+  const text = fault.body ?? (Buffer.isBuffer(value) ? value.toString(encoding) : JSON.stringify(value));
   const altered = fault.alter === undefined ? text : alter(text, fault.alter);
-  const body = Buffer.from(altered.padEnd(fault.size ?? 0));
+  const body = Buffer.from(altered.padEnd(fault.size ?? 0), encoding);
   const headers = { 'Content-Type': 'application/json' };
   if (!fault.unannounced) headers['Content-Length'] = body.length;
   if (fault.status >= 300 && fault.status < 400) headers.Location = '/auth/v1/settings';
