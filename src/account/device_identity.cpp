@@ -41,22 +41,6 @@ std::string sentence_for(FileError::Step step) {
   }
 }
 
-std::optional<DeviceIdentity> read_identity_file(const std::filesystem::path& file) {
-  const auto blob = platform::read_file(file, largest_protected_record + 1);
-  if (!blob) return std::nullopt;
-  return decode_stored_device_identity(unprotect_record(*blob, ProtectionScope::user));
-}
-
-void store_new_identity(const std::filesystem::path& file) {
-  const DeviceIdentity identity = DeviceIdentity::generate();
-  SecretBytes record;
-  record.reserve(record_size);
-  ByteWriter(record).text(magic).bytes(identity.seed());
-  const Bytes blob = protect_record(record, ProtectionScope::user);
-  platform::create_private_folder(file.parent_path());
-  platform::create_file_once(file, blob);
-}
-
 }  // namespace
 
 std::filesystem::path identity_file_path(const IdentityKind& kind) {
@@ -74,15 +58,31 @@ DeviceIdentity decode_stored_device_identity(BytesView record) {
   return DeviceIdentity(seed);
 }
 
+std::optional<DeviceIdentity> read_identity_file(const std::filesystem::path& file, ProtectionScope scope) {
+  const auto blob = platform::read_file(file, largest_protected_record + 1);
+  if (!blob) return std::nullopt;
+  return decode_stored_device_identity(unprotect_record(*blob, scope));
+}
+
+void create_identity_file(const std::filesystem::path& file, ProtectionScope scope) {
+  const DeviceIdentity identity = DeviceIdentity::generate();
+  SecretBytes record;
+  record.reserve(record_size);
+  ByteWriter(record).text(magic).bytes(identity.seed());
+  platform::create_file_once(file, protect_record(record, scope));
+}
+
 DeviceIdentity load_or_create_identity(const IdentityKind& kind, bool create) try {
   const std::filesystem::path file = identity_file_path(kind);
-  if (const auto identity = read_identity_file(file)) return *identity;
+  const auto scope = ProtectionScope::user;
+  if (const auto identity = read_identity_file(file, scope)) return *identity;
   if (!create) {
     throw EngineError("No saved device identity. Choose Create device identity to generate one locally.");
   }
-  store_new_identity(file);
+  platform::create_private_folder(file.parent_path());
+  create_identity_file(file, scope);
   // Another process may have been faster, and then its identity is the one that lasts.
-  if (const auto identity = read_identity_file(file)) return *identity;
+  if (const auto identity = read_identity_file(file, scope)) return *identity;
   throw EngineError("Saved identity unavailable after persistence");
 } catch (const FileError& error) {
   throw EngineError(sentence_for(error.step));

@@ -6,6 +6,7 @@
 #include "base/bytes.hpp"
 #include "base/crypto.hpp"
 #include "base/uuid.hpp"
+#include "platform/data_protection.hpp"
 
 namespace zelto::account {
 
@@ -37,5 +38,13 @@ DeviceIdentity load_enrolled_device_identity(const Uuid& id, bool create);
 
 /// From the record that lies protected in an identity file.
 DeviceIdentity decode_stored_device_identity(BytesView record);
+
+// The same for a file of any name. Both throw `platform::FileError`, too.
+
+/// Nothing when there is no such file.
+std::optional<DeviceIdentity> read_identity_file(const std::filesystem::path& file, platform::ProtectionScope scope);
+
+/// Makes a new identity, unless another process was faster. The folder exists.
+void create_identity_file(const std::filesystem::path& file, platform::ProtectionScope scope);
 
 }  // namespace zelto::account

@@ -26,14 +26,21 @@ public:
 /// Creates the folder and its parents; what it creates only its owner can enter.
 void create_private_folder(const std::filesystem::path& folder);
 
+/// The same for a folder that everybody can look into, and only its owner can change.
+void create_common_folder(const std::filesystem::path& folder);
+
 /// Whether a new content must also survive a power cut, which takes time.
 enum class Flush { yes, no };
 
-/// Replaces the file in one step: whatever stops the work, the file holds its old or its new content. Only the owner
-/// can read it.
-void replace_file(const std::filesystem::path& file, BytesView content, Flush flush = Flush::yes);
+/// Who can read a file. Only its owner can change it.
+enum class Readers { owner, everybody };
 
-/// Gives the file its first content. False when it exists already, whoever was faster; it is never replaced.
+/// Replaces the file in one step: whatever stops the work, the file holds its old or its new content.
+void replace_file(const std::filesystem::path& file, BytesView content, Flush flush = Flush::yes,
+                  Readers readers = Readers::owner);
+
+/// Gives the file its first content, for its owner. False when it exists already, whoever was faster; it is never
+/// replaced.
 bool create_file_once(const std::filesystem::path& file, BytesView content);
 
 /// Deletes the file, if there is one, and what writers that were stopped left beside it.

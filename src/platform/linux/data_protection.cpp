@@ -24,7 +24,7 @@ constexpr std::size_t nonce_size = 12;
 constexpr std::size_t tag_size = 16;
 
 std::filesystem::path key_file(ProtectionScope scope) {
-  if (scope == ProtectionScope::machine) return "/var/lib/zelto-remote/machine.key";
+  if (scope == ProtectionScope::machine) return program_data_folder() / "machine.key";
   const auto folder = user_data_folder();
   if (!folder) throw ProtectionError(Failure::system_call(ENOENT).code);
   return *folder / "zelto-remote-keys" / "user.key";
@@ -43,7 +43,9 @@ std::optional<Seed> read_key(ProtectionScope scope) {
 Seed load_or_create_key(ProtectionScope scope) {
   if (const auto key = read_key(scope)) return *key;
   const std::filesystem::path file = key_file(scope);
-  create_private_folder(file.parent_path());
+  // The folder of the whole computer also holds what everybody may read.
+  const auto create_folder = scope == ProtectionScope::machine ? create_common_folder : create_private_folder;
+  create_folder(file.parent_path());
   Seed fresh;
   fill_random({fresh.data(), Seed::size()});
   create_file_once(file, fresh);

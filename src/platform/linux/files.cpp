@@ -45,12 +45,13 @@ void remove_temporaries(const std::filesystem::path& destination, std::chrono::s
 /// A file beside its future place, deleted unless it moves there.
 class TemporaryFile {
 public:
-  TemporaryFile(const std::filesystem::path& destination, BytesView content, Flush flush)
+  TemporaryFile(const std::filesystem::path& destination, BytesView content, Flush flush, Readers readers)
       : path_(destination.parent_path() / (temporary_prefix(destination) + to_hex(random_array<16>()) + ".tmp")) {
     remove_temporaries(destination, std::chrono::hours(1));
     Descriptor file(::open(path_.c_str(), O_WRONLY | O_CREAT | O_EXCL | O_CLOEXEC, 0600));
     if (file < 0) fail(Step::create);
     try {
+      if (readers == Readers::everybody && ::fchmod(file, 0644) != 0) fail(Step::create);
       write_all(file, content);
       if (flush == Flush::yes && ::fsync(file) != 0) fail(Step::flush);
       // Errors of a delayed write may only show here.
@@ -83,6 +84,17 @@ private:
 void flush_folder(const std::filesystem::path& folder) {
   const Descriptor directory(::open(folder.c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC));
   if (directory >= 0) ::fsync(directory);
+}
+
+void create_folder(const std::filesystem::path& folder, mode_t rights) {
+  if (::mkdir(folder.c_str(), rights) == 0) return;
+  if (errno == ENOENT && folder.has_relative_path()) {
+    create_folder(folder.parent_path(), rights);
+    if (::mkdir(folder.c_str(), rights) == 0) return;
+  }
+  const int error = errno;
+  if (error == EEXIST && std::filesystem::is_directory(folder)) return;
+  throw FileError(Step::create_folder, error);
 }
 
 enum class Part { start, end };
@@ -120,24 +132,21 @@ std::optional<SecretBytes> read_part(const std::filesystem::path& file, std::siz
 }  // namespace
 
 void create_private_folder(const std::filesystem::path& folder) {
-  if (::mkdir(folder.c_str(), 0700) == 0) return;
-  if (errno == ENOENT && folder.has_relative_path()) {
-    create_private_folder(folder.parent_path());
-    if (::mkdir(folder.c_str(), 0700) == 0) return;
-  }
-  const int error = errno;
-  if (error == EEXIST && std::filesystem::is_directory(folder)) return;
-  throw FileError(Step::create_folder, error);
+  create_folder(folder, 0700);
 }
 
-void replace_file(const std::filesystem::path& file, BytesView content, Flush flush) {
-  const TemporaryFile temporary(file, content, flush);
+void create_common_folder(const std::filesystem::path& folder) {
+  create_folder(folder, 0755);
+}
+
+void replace_file(const std::filesystem::path& file, BytesView content, Flush flush, Readers readers) {
+  const TemporaryFile temporary(file, content, flush, readers);
   if (::rename(temporary.path(), file.c_str()) != 0) fail(Step::persist);
   if (flush == Flush::yes) flush_folder(file.parent_path());
 }
 
 bool create_file_once(const std::filesystem::path& file, BytesView content) {
-  const TemporaryFile temporary(file, content, Flush::yes);
+  const TemporaryFile temporary(file, content, Flush::yes, Readers::owner);
   if (::link(temporary.path(), file.c_str()) != 0) {
     if (errno == EEXIST) return false;
     fail(Step::persist);
