@@ -10,7 +10,6 @@
 
 #include <algorithm>
 #include <cstdlib>
-#include <ctime>
 #include <filesystem>
 #include <fstream>
 #include <thread>
@@ -21,6 +20,7 @@
 #include "features/connection_end.hpp"
 #include "features/files/file_channel.hpp"
 #include "features/files/file_owner_registry.hpp"
+#include "peer_process.hpp"
 
 namespace {
 
@@ -31,26 +31,6 @@ namespace fs = std::filesystem;
 
 constexpr std::size_t sealed_chunk = 3053;
 constexpr const char* bare_label = "bare";
-
-/// The road by which the two processes talk about their work.
-class Road {
-public:
-  explicit Road(int socket) : socket_(socket) {}
-
-  void send(std::string_view text) const {
-    if (write(socket_, text.data(), text.size()) < 0) std::abort();
-  }
-  /// Empty when the other process is gone.
-  std::string receive() const {
-    std::string text(65'536, '\0');
-    const ssize_t size = read(socket_, text.data(), text.size());
-    text.resize(size > 0 ? static_cast<std::size_t>(size) : 0);
-    return text;
-  }
-
-private:
-  int socket_;
-};
 
 /// One of the two computers, whose person takes every file once awake.
 class Computer {
@@ -166,13 +146,6 @@ void expect_same(const fs::path& sent, const fs::path& received) {
   if (digest_of(sent) == digest_of(received)) return;
   fmt::print("{} and {} differ\n", sent.string(), received.string());
   std::exit(1);
-}
-
-double cpu_seconds(pid_t process) {
-  clockid_t clock;
-  timespec time = {};
-  if (clock_getcpuclockid(process, &clock) == 0) clock_gettime(clock, &time);
-  return static_cast<double>(time.tv_sec) + static_cast<double>(time.tv_nsec) / 1e9;
 }
 
 template <class Work>

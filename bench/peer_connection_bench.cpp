@@ -8,9 +8,9 @@
 
 #include <algorithm>
 #include <cstdlib>
-#include <ctime>
 
 #include "async/runtime.hpp"
+#include "peer_process.hpp"
 #include "rtc/peer_connection.hpp"
 
 namespace {
@@ -18,26 +18,6 @@ namespace {
 using namespace std::chrono_literals;
 using namespace zelto;
 using namespace zelto::rtc;
-
-/// The road by which the two processes exchange descriptions.
-class Road {
-public:
-  explicit Road(int socket) : socket_(socket) {}
-
-  void send(std::string_view text) const {
-    if (write(socket_, text.data(), text.size()) < 0) std::abort();
-  }
-  /// Empty when the other process is gone.
-  std::string receive() const {
-    std::string text(max_description_size, '\0');
-    const ssize_t size = read(socket_, text.data(), text.size());
-    text.resize(size > 0 ? static_cast<std::size_t>(size) : 0);
-    return text;
-  }
-
-private:
-  int socket_;
-};
 
 void expect(const PeerConnection::Result<>& result) {
   if (!result) std::abort();
@@ -126,13 +106,6 @@ async::Awaitable<std::vector<double>> round_trips(DataChannel channel, int count
     times.push_back(std::chrono::duration<double, std::micro>(co_await round_trip(channel)).count());
   }
   co_return times;
-}
-
-double cpu_seconds(pid_t process) {
-  clockid_t clock;
-  timespec time = {};
-  if (clock_getcpuclockid(process, &clock) == 0) clock_gettime(clock, &time);
-  return static_cast<double>(time.tv_sec) + static_cast<double>(time.tv_nsec) / 1e9;
 }
 
 void print(std::string_view what, std::vector<double> microseconds) {

@@ -14,8 +14,7 @@ namespace zelto::host {
 std::vector<std::string> supported_host_actions();
 
 /// A session that controls this computer, for as long as this or a copy of it exists. With the last session everything
-/// ends that host actions switched on. When a connection takes over from another, its control has to begin before the
-/// other one's ends.
+/// ends that host actions switched on.
 class HostControl {
 public:
   explicit HostControl(std::shared_ptr<HostSwitches> switches);

@@ -101,6 +101,14 @@ TEST_F(HostActionsTest, tell_of_a_refusal) {
             "host action lock:?[2J: Windows did not lock the computer\n");
 }
 
+TEST_F(HostActionsTest, tell_of_a_failure_of_the_program_itself) {
+  std::promise<std::string> told;
+  std::make_shared<HostSwitches>(seat, unfinished)
+      ->run_beside([](auto&) { throw std::runtime_error("Too many open files"); },
+                   [&](const HostActionResult& result) { told.set_value(result ? "done" : result.error().what()); });
+  EXPECT_EQ(told.get_future().get(), "Too many open files");
+}
+
 TEST_F(HostActionsTest, are_undone_with_the_last_control) {
   int hidden = 0;
   actions.undo_at_end([&] { ++hidden; });

@@ -59,8 +59,8 @@ void HostSwitches::run_beside(std::function<void(platform::Seat&)> action, Repor
         HostActionResult result;
         try {
           action(*seat);
-        } catch (const EngineError& failure) {
-          result = tl::unexpected(failure);
+        } catch (const std::exception& failure) {
+          result = tl::unexpected(EngineError(failure.what()));
         }
         report(result);
       });

@@ -9,6 +9,11 @@
 namespace zelto::host {
 namespace {
 
+using namespace std::chrono_literals;
+
+/// A system that refuses for so long has other worries.
+constexpr Duration time_to_release = 2min;
+
 /// Runs `work` on a thread that may block, once all earlier work is done. The lock goes along with the work, which may
 /// outlive its waiter.
 template <class Work>
@@ -24,27 +29,27 @@ async::Awaitable<std::invoke_result_t<Work&, InputSessions&>> in_turn(
   co_return co_await async::blocking(Job{std::move(sessions), std::move(access), std::move(work)});
 }
 
-void revoke_again(const std::weak_ptr<async::Locked<InputSessions>>& sessions, const Uuid& session) {
-  while (true) {
-    std::this_thread::sleep_for(std::chrono::milliseconds(250));
-    const auto present = sessions.lock();
-    if (!present) return;
-    const auto access = present->try_lock();
-    if (access && (*access)->revoke(session)) return;
-  }
-}
-
 }  // namespace
+
+/// Work that has begun may need the sessions for longer than their owner. The last one lets go, on a thread that may
+/// block.
+struct HostInputInjector::Kept {
+  Kept(async::Unfinished::Work work, std::unique_ptr<media::OsInputInjector> injector)
+      : work(std::move(work)), sessions(std::move(injector)) {}
+  ~Kept() {
+    const auto access = sessions.try_lock();
+    const Instant end = SteadyClock::now() + time_to_release;
+    while (access && !(*access)->revoke_all() && SteadyClock::now() < end) std::this_thread::sleep_for(250ms);
+  }
+  Kept(const Kept&) = delete;
+  Kept& operator=(const Kept&) = delete;
+
+  const async::Unfinished::Work work;  // ends after the sessions are gone
+  Sessions sessions;
+};
 
 HostInputInjector::HostInputInjector(std::unique_ptr<media::OsInputInjector> injector,
                                      const async::Unfinished& unfinished) {
-  // Work that has begun may hold the sessions longer than this object.
-  struct Kept {
-    Kept(async::Unfinished::Work work, std::unique_ptr<media::OsInputInjector> injector)
-        : work(std::move(work)), sessions(std::move(injector)) {}
-    async::Unfinished::Work work;  // ends after the sessions are gone
-    Sessions sessions;
-  };
   const auto kept = std::make_shared<Kept>(unfinished.begin(), std::move(injector));
   sessions_ = {kept, &kept->sessions};
 }
@@ -59,23 +64,15 @@ async::Awaitable<tl::expected<Uuid, media::InputSessionError>> HostInputInjector
   co_return sessions->open(grant, BootClock::now());
 }
 
-async::Awaitable<InputSessionResult> HostInputInjector::renew_input_session(Uuid session, wire::SessionConsent grant) {
-  const auto sessions = co_await sessions_->lock();
-  co_return sessions->renew(session, grant, BootClock::now());
-}
-
 async::Awaitable<InputSessionResult> HostInputInjector::inject_input_for_session(Uuid session,
+                                                                                 wire::SessionConsent grant,
                                                                                  wire::AuthenticatedPeer sender,
                                                                                  wire::Input packet) {
   return in_turn(sessions_, [=, packet = std::move(packet)](InputSessions& sessions) mutable {
-    return sessions.inject(session, sender, std::move(packet), BootClock::now());
+    const BootInstant now = BootClock::now();
+    const auto renewed = sessions.renew(session, grant, now);
+    return renewed ? sessions.inject(session, sender, std::move(packet), now) : renewed;
   });
-}
-
-async::Awaitable<InputSessionResult> HostInputInjector::revoke_input_session(Uuid session) {
-  auto result = co_await in_turn(sessions_, [=](InputSessions& sessions) { return sessions.revoke(session); });
-  if (!result) async::run_blocking([=, sessions = std::weak_ptr(sessions_)] { revoke_again(sessions, session); });
-  co_return result;
 }
 
 }  // namespace zelto::host

@@ -17,23 +17,21 @@ public:
   /// Counts as unfinished until everything that it pressed is released.
   HostInputInjector(std::unique_ptr<media::OsInputInjector> injector, const async::Unfinished& unfinished);
 
-  /// Lets go of everything, without waiting for that.
+  /// Lets go of everything, without waiting for that. When the system refuses to release something it is asked again,
+  /// or others could not use that key.
   ~HostInputInjector();
   HostInputInjector(const HostInputInjector&) = delete;
   HostInputInjector& operator=(const HostInputInjector&) = delete;
 
   async::Awaitable<tl::expected<Uuid, media::InputSessionError>> open_input_session(wire::SessionConsent grant);
 
-  /// The session goes on with the grant of another connection, and with what it holds.
-  async::Awaitable<InputSessionResult> renew_input_session(Uuid session, wire::SessionConsent grant);
-  async::Awaitable<InputSessionResult> inject_input_for_session(Uuid session, wire::AuthenticatedPeer sender,
-                                                                wire::Input packet);
-
-  /// When the system refuses to release something it is asked again until it does, or others could not use that key.
-  async::Awaitable<InputSessionResult> revoke_input_session(Uuid session);
+  /// The session goes on with the grant of whichever of its connections the packet came by, and with what it holds.
+  async::Awaitable<InputSessionResult> inject_input_for_session(Uuid session, wire::SessionConsent grant,
+                                                                wire::AuthenticatedPeer sender, wire::Input packet);
 
 private:
   using Sessions = async::Locked<InputSessions>;
+  struct Kept;
 
   std::shared_ptr<Sessions> sessions_;
 };

@@ -34,8 +34,9 @@ protected:
     session = run(injector->open_input_session(granted(peer, BootClock::now()))).value();
   }
 
-  async::Awaitable<InputSessionResult> inject(wire::Input packet) {
-    return injector->inject_input_for_session(session, peer, std::move(packet));
+  async::Awaitable<InputSessionResult> inject(wire::Input packet) { return inject_from(peer, std::move(packet)); }
+  async::Awaitable<InputSessionResult> inject_from(const wire::AuthenticatedPeer& sender, wire::Input packet) {
+    return injector->inject_input_for_session(session, granted(sender, BootClock::now()), sender, std::move(packet));
   }
 
   const platform::VirtualServer server;
@@ -61,11 +62,6 @@ TEST_F(HostInputInjectorTest, types_and_clicks_and_leaves_nothing_held) {
   EXPECT_TRUE(run(inject(input::ReleaseAll{})));
   EXPECT_THAT(window.held_down(), IsEmpty());
   hold_some();
-  EXPECT_TRUE(run(injector->revoke_input_session(session)));
-  EXPECT_THAT(window.held_down(), IsEmpty());
-
-  open([] { return true; });
-  hold_some();
   EXPECT_FALSE(run(unfinished.done_within(1ms)));
   injector = nullptr;
   EXPECT_TRUE(run(unfinished.done_within(10s)));
@@ -90,35 +86,48 @@ TEST_F(HostInputInjectorTest, leaves_the_thread_of_its_session_free) {
   EXPECT_THAT(window.wait_for_events(2), testing::ElementsAre("key a", "key release a")) << "in the order of asking";
 }
 
+TEST_F(HostInputInjectorTest, serves_two_connections_of_a_session_at_once) {
+  open([] { return true; });
+  wire::AuthenticatedPeer next = peer;
+  next.transcript_hash = {9};
+  std::vector<async::Task<InputSessionResult>> tasks;
+  for (int i = 0; i < 20; ++i) {
+    tasks.push_back(runtime.spawn(inject_from(i % 2 == 0 ? peer : next, input::Key{4, i % 4 < 2})));
+  }
+  for (auto& task : tasks) EXPECT_TRUE(task.wait().value());
+}
+
 TEST(RefusedReleases, AreTriedAgainUntilTheSystemTakesThem) {
   const auto seat = seat_with_one_display();
   const auto let_system_take_input = [&](bool takes) {
     seat->with_script([=](platform::ScriptedSeat::Script& script) { script.takes_input = takes; });
   };
+  const auto system_log_has = [&](const char* event) {
+    std::vector<std::string> log;
+    for (const Instant end = SteadyClock::now() + 10s; std::ranges::find(log, event) == log.end();) {
+      if (SteadyClock::now() > end) return false;
+      std::this_thread::sleep_for(10ms);
+      std::ranges::move(seat->take_log(), std::back_inserter(log));
+    }
+    return true;
+  };
   const async::Runtime runtime({"session"});
+  const async::Unfinished unfinished;
   const wire::AuthenticatedPeer peer = some_peer();
-  HostInputInjector injector(media::build_os_input_injector(
-                                 seat, "", false, {std::make_shared<std::atomic<bool>>(false), [] { return true; }}),
-                             {});
-  const auto open = [&] {
-    return runtime.spawn(injector.open_input_session(granted(peer, BootClock::now()))).wait().value().value();
-  };
-  const Uuid session = open();
-  const auto press = [&](const Uuid& by) {
-    return runtime.spawn(injector.inject_input_for_session(by, peer, input::Key{4, true})).wait().value();
-  };
-  ASSERT_TRUE(press(session));
+  const wire::SessionConsent consent = granted(peer, BootClock::now());
+  auto injector = std::make_unique<HostInputInjector>(
+      media::build_os_input_injector(seat, "", false,
+                                     {std::make_shared<std::atomic<bool>>(false), [] { return true; }}),
+      unfinished);
+  const Uuid session = runtime.spawn(injector->open_input_session(consent)).wait().value().value();
+  ASSERT_TRUE(
+      runtime.spawn(injector->inject_input_for_session(session, consent, peer, input::Key{4, true})).wait().value());
   let_system_take_input(false);
-  EXPECT_FALSE(runtime.spawn(injector.revoke_input_session(session)).wait().value());
+  injector = nullptr;
+  EXPECT_TRUE(system_log_has("refused scan 30 up"));
   let_system_take_input(true);
-  seat->take_log();
-  const Instant patience_ends = SteadyClock::now() + 10s;
-  std::vector<std::string> log;
-  while (log.empty() && SteadyClock::now() < patience_ends) {
-    std::this_thread::sleep_for(10ms);
-    log = seat->take_log();
-  }
-  EXPECT_THAT(log, testing::Contains("scan 30 up"));
+  EXPECT_TRUE(system_log_has("scan 30 up"));
+  EXPECT_TRUE(runtime.spawn(unfinished.done_within(10s)).wait().value());
 }
 
 }  // namespace

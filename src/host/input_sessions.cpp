@@ -95,6 +95,11 @@ InputSessionResult InputSessions::revoke(const Uuid& session) {
   return {};
 }
 
+bool InputSessions::revoke_all() {
+  for (auto next = grants_.begin(); next != grants_.end();) revoke(Uuid((next++)->first));
+  return grants_.empty();
+}
+
 InputSessionResult InputSessions::press(Code code, const Uuid& session) {
   if (tracker_.press_reaches_system(code, session)) {
     if (const auto pressed = pass_on(event_for(code, true)); !pressed) return pressed;

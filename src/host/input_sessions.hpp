@@ -33,6 +33,9 @@ public:
   /// Ends the grant at once. The session stays known as long as the system refuses to release something that it holds.
   InputSessionResult revoke(const Uuid& session);
 
+  /// Ends all grants. False as long as the system refuses to release something.
+  bool revoke_all();
+
 private:
   using Code = media::PressTracker::Code;
 

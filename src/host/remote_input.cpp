@@ -54,13 +54,8 @@ public:
   Hands(const Hands&) = delete;
   Hands& operator=(const Hands&) = delete;
 
-  /// Another connection may have been the last to use them.
   async::Awaitable<InputSessionResult> inject(const LiveConnection& connection, wire::Input packet) {
-    if (user_.exchange(connection.consent.get()) != connection.consent.get()) {
-      const auto renewed = co_await injector_.renew_input_session(id_, *connection.consent);
-      if (!renewed) co_return renewed;
-    }
-    co_return co_await injector_.inject_input_for_session(id_, connection.peer, std::move(packet));
+    return injector_.inject_input_for_session(id_, *connection.consent, connection.peer, std::move(packet));
   }
 
   const Reach reach;
@@ -69,7 +64,6 @@ private:
   const std::shared_ptr<std::atomic<bool>> stopping_;
   HostInputInjector injector_;
   Uuid id_;
-  std::atomic<const wire::SessionConsent*> user_ = nullptr;
 };
 
 /// The hands that the connections of a session share: a key stays down while another connection takes over. A part of

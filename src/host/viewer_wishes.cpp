@@ -1,11 +1,13 @@
 #include "host/viewer_wishes.hpp"
 
 #include <algorithm>
+#include <mutex>
 #include <optional>
 
 #include "base/text.hpp"
 #include "host/host_actions.hpp"
 #include "session/meeting_room.hpp"
+#include "session/owner_thread.hpp"
 #include "session/viewer_choices.hpp"
 
 namespace zelto::host {
@@ -27,6 +29,28 @@ struct Action {
   std::optional<std::string> argument;
 };
 
+/// Keeps the control of this computer from the first connection of a session to the session's end, since one connection
+/// may be gone before the next has opened. A part of the session.
+class LastingControl {
+public:
+  void keep(const HostControl& control, const session::Session& session) {
+    const std::lock_guard lock(mutex_);
+    if (keeper_) return;
+    const auto body = [control, ended = session.ended(), stop = session.permit().stop()] {
+      return hold(control, ended, stop);
+    };
+    keeper_.emplace("zelto-control", body, async::Cell<int>());
+  }
+
+private:
+  static async::Awaitable<> hold(HostControl /*control*/, async::StopFlag ended, async::StopFlag stop) {
+    co_await async::race(ended, stop);
+  }
+
+  std::mutex mutex_;
+  std::optional<session::OwnerThread> keeper_;
+};
+
 /// Takes the actions that a viewer asks for.
 class Actions {
 public:
@@ -34,7 +58,9 @@ public:
       : offered_(connection.host_actions),
         choices_(connection.session->part<ViewerChoices>()),
         rooms_(std::move(rooms)) {
-    if (connection.grant.control) control_ = connection.core.part<HostActions>()->begin_control();
+    if (!connection.grant.control) return;
+    control_ = connection.core.part<HostActions>()->begin_control();
+    connection.session->part<LastingControl>()->keep(*control_, *connection.session);
   }
 
   void act(std::string_view text) const {

@@ -33,12 +33,6 @@ constexpr std::uint64_t most_pixels = 100'000'000;
   throw EngineError(fmt::format("{}; use the Files tab for folders, many files or more than 32 MB", reason));
 }
 
-std::string lower_case(std::string name) {
-  std::ranges::transform(name, name.begin(),
-                         [](char c) { return c >= 'A' && c <= 'Z' ? static_cast<char>(c + 32) : c; });
-  return name;
-}
-
 clipboard::File read_copied_file(const fs::path& path, std::uint64_t& total) {
   constexpr std::string_view unreadable = "A copied file can no longer be read";
   std::error_code error;
@@ -69,7 +63,7 @@ clipboard::Files read_copied_files(const std::vector<fs::path>& paths) {
   std::uint64_t total = 0;
   std::vector<std::string> names;
   for (const fs::path& path : paths) {
-    const std::string name = lower_case(path.filename().string());
+    const std::string name = to_ascii_lower(path.filename().string());
     require(std::ranges::find(names, name) == names.end(), "Two copied files have the same name");
     names.push_back(name);
     files.files.push_back(read_copied_file(path, total));

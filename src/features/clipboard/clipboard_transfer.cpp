@@ -4,7 +4,6 @@
 #include <chrono>
 
 #include "base/error.hpp"
-#include "wire/clipboard_transaction.hpp"
 
 namespace zelto::features {
 namespace {
@@ -25,18 +24,32 @@ async::Awaitable<bool> send_before(const session::LiveConnection& connection, co
 
 }  // namespace
 
+Duration longest_clipboard_transfer(const session::LiveConnection& connection) {
+  return connection.peer_can("clip2") ? 120s : 15s;
+}
+
 async::Awaitable<bool> send_clipboard_transfer(const session::LiveConnection& connection, std::uint64_t transaction,
-                                               const SecretBytes& content) {
-  const bool is_large = content.size() > wire::max_clipboard_text || (!content.empty() && content.front() == 0);
-  const Instant deadline = SteadyClock::now() + (is_large ? 120s : 15s);
-  const auto size = static_cast<std::uint32_t>(content.size());
-  bool in_time = co_await send_before(connection, {transaction, clipboard::Begin{size, sha256(content)}}, deadline);
+                                               const ClipboardContent& content) {
+  const Instant deadline = SteadyClock::now() + longest_clipboard_transfer(connection);
+  const auto size = static_cast<std::uint32_t>(content.bytes.size());
+  bool in_time = co_await send_before(connection, {transaction, clipboard::Begin{size, content.digest}}, deadline);
   for (std::uint32_t offset = 0; in_time && offset < size; offset += wire::max_clipboard_chunk) {
     const std::size_t length = std::min<std::size_t>(wire::max_clipboard_chunk, size - offset);
-    const clipboard::Chunk chunk{offset, BytesView(content).subspan(offset, length)};
+    const clipboard::Chunk chunk{offset, BytesView(content.bytes).subspan(offset, length)};
     in_time = SteadyClock::now() < deadline && co_await send_before(connection, {transaction, chunk}, deadline);
   }
   co_return in_time&& co_await send_before(connection, {transaction, clipboard::End{}}, deadline);
+}
+
+wire::ClipboardPayload finish_clipboard_transfer(wire::ClipboardTransaction transfer, std::uint64_t id, bool rich,
+                                                 Instant arrived) {
+  std::optional<wire::ClipboardPayload> payload;
+  if (rich) {
+    payload = std::move(transfer).finish_bytes(id, arrived);
+  } else if (auto text = std::move(transfer).finish_text(id, arrived)) {
+    payload = clipboard::Text{std::move(*text)};
+  }
+  return require(std::move(payload), wire::clipboard_transaction_error_text);
 }
 
 async::Awaitable<> send_clipboard_record(const session::LiveConnection& connection,

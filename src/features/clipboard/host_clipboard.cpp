@@ -22,11 +22,11 @@ struct Pull {
   std::uint64_t id;
   bool rich;
 };
-/// All of the viewer's clipboard is here.
+/// All of the viewer's clipboard is here, as it crossed.
 struct Push {
   std::uint64_t id;
-  Digest digest;
-  wire::ClipboardPayload payload;
+  ClipboardTransaction transfer;
+  Instant arrived;
 };
 /// It came too late.
 struct LatePush {
@@ -95,16 +95,7 @@ private:
       return;
     }
     require(transfer_.has_value(), "No clipboard transfer is pending");
-    ClipboardTransaction transfer = std::move(*transfer_);
-    transfer_.reset();
-    const Digest digest = transfer.digest();
-    std::optional<wire::ClipboardPayload> payload;
-    if (rich_) {
-      payload = std::move(transfer).finish_bytes(id, now);
-    } else if (auto text = std::move(transfer).finish_text(id, now)) {
-      payload = clipboard::Text{std::move(*text)};
-    }
-    post(Push{id, digest, require(std::move(payload), wire::clipboard_transaction_error_text)});
+    post(Push{id, *std::exchange(transfer_, std::nullopt), now});
   }
 
   void post(Work work) const {
@@ -119,9 +110,10 @@ private:
 };
 
 /// Nothing when there is nothing that can cross.
-std::optional<SecretBytes> read_content(platform::Seat& seat, bool rich) {
+std::optional<ClipboardContent> read_content(platform::Seat& seat, bool rich) {
   try {
-    return wire::encode_clipboard_payload(read_clipboard_for_transfer(seat, rich));
+    auto encoded = wire::encode_clipboard_payload(read_clipboard_for_transfer(seat, rich));
+    return encoded ? std::optional<ClipboardContent>(std::move(*encoded)) : std::nullopt;
   } catch (const EngineError&) {
     return std::nullopt;
   }
@@ -140,7 +132,8 @@ bool place_content(platform::Seat& seat, wire::ClipboardPayload payload) {
 
 async::Awaitable<> answer_clipboard_requests(LiveConnection connection) {
   auto [sender, works] = async::make_queue<Work>(most_waiting_work);
-  const auto incoming = std::make_shared<IncomingClipboard>(connection.peer_can("clip2"), std::move(sender));
+  const bool rich = connection.peer_can("clip2");
+  const auto incoming = std::make_shared<IncomingClipboard>(rich, std::move(sender));
   const auto session = connection.session;
   connection.records->on("ZCB1", [incoming, session, is_allowed = connection.grant.clipboard](BytesView record) {
     require(is_allowed && session->may_continue(), "Remote clipboard access is not authorized");
@@ -151,9 +144,11 @@ async::Awaitable<> answer_clipboard_requests(LiveConnection connection) {
   std::optional<Digest> placed;  // what the viewer gave last
   while (auto work = co_await works.receive()) {
     if (auto* const push = std::get_if<Push>(&*work)) {
-      const bool is_placed = co_await async::blocking(
-          [seat, payload = std::move(push->payload)]() mutable { return place_content(*seat, std::move(payload)); });
-      if (is_placed) placed = push->digest;
+      const Digest digest = push->transfer.digest();
+      const bool is_placed = co_await async::blocking([seat, rich, push = std::move(*push)]() mutable {
+        return place_content(*seat, finish_clipboard_transfer(std::move(push.transfer), push.id, rich, push.arrived));
+      });
+      if (is_placed) placed = digest;
       co_await send_clipboard_record(connection, is_placed ? wire::ClipboardRecord{push->id, clipboard::InSync{}}
                                                            : wire::ClipboardRecord{push->id, clipboard::Refused{}});
     } else if (const auto* const late = std::get_if<LatePush>(&*work)) {
@@ -163,7 +158,7 @@ async::Awaitable<> answer_clipboard_requests(LiveConnection connection) {
       const auto content = co_await async::blocking([seat, pull] { return read_content(*seat, pull.rich); });
       if (!content) {
         co_await send_clipboard_record(connection, {pull.id, clipboard::Refused{}});
-      } else if (connection.peer_can("clip-same") && placed == sha256(*content)) {
+      } else if (connection.peer_can("clip-same") && placed == content->digest) {
         co_await send_clipboard_record(connection, {pull.id, clipboard::InSync{}});
       } else {
         co_await send_clipboard_transfer(connection, pull.id, *content);

@@ -97,13 +97,7 @@ private:
     require(request_->transfer.has_value(), "Clipboard response has no transaction");
     ClipboardTransaction transfer = std::move(*request_->transfer);
     const Digest digest = transfer.digest();
-    std::optional<wire::ClipboardPayload> payload;
-    if (rich_) {
-      payload = std::move(transfer).finish_bytes(request_->id, now);
-    } else if (auto text = std::move(transfer).finish_text(request_->id, now)) {
-      payload = clipboard::Text{std::move(*text)};
-    }
-    answer(Content{digest, require(std::move(payload), wire::clipboard_transaction_error_text)});
+    answer(Content{digest, finish_clipboard_transfer(std::move(transfer), request_->id, rich_, now)});
   }
 
   void answer(HostAnswer answer) {
@@ -128,12 +122,13 @@ public:
     const Instant start = SteadyClock::now();
     require(start < deadline, "The clipboard request expired");
     require(connection_.grant.clipboard && connection_.may_continue(), "The host has not granted clipboard access");
-    const Duration patience = std::min<Duration>(deadline - start, rich_ ? 120s : 15s);
-    std::optional<SecretBytes> content;
+    const Duration patience = std::min<Duration>(deadline - start, longest_clipboard_transfer(connection_));
+    std::optional<ClipboardContent> content;
     if (push)
       content = co_await async::blocking([seat = connection_.core.seat, rich = rich_] {
-        return require(wire::encode_clipboard_payload(read_clipboard_for_transfer(*seat, rich)),
-                       "The clipboard content cannot be transferred");
+        return std::optional<ClipboardContent>(
+            require(wire::encode_clipboard_payload(read_clipboard_for_transfer(*seat, rich)),
+                    "The clipboard content cannot be transferred"));
       });
 
     const std::uint64_t id = next_id_++;
@@ -164,7 +159,7 @@ public:
       });
       in_both_ = received->digest;
     } else if (push) {
-      in_both_ = sha256(*content);
+      in_both_ = content->digest;
     }
   }
 

@@ -25,7 +25,7 @@ async::Answer<FileReceiver::Saved> save(std::unique_ptr<IncomingFile> incoming, 
   async::run_blocking([job, content, now, may_go_on = std::move(may_go_on)] {
     try {
       job->result.file->commit(content, now, may_go_on);
-    } catch (const EngineError& error) {
+    } catch (const std::exception& error) {
       job->result.failure = error.what();
     }
     job->reply.send(std::move(job->result));
