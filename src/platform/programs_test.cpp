@@ -64,8 +64,53 @@ TEST_F(Programs, a_late_program_ends_with_all_that_it_started) {
 
 TEST_F(Programs, nobody_gets_more_time_by_talking) {
   const Instant start = SteadyClock::now();
-  EXPECT_EQ(run_script("yes", 300ms).exit_code, std::nullopt);
+  const ProgramRun run = run_script("yes", 300ms, 4);
+  EXPECT_EQ(run.exit_code, std::nullopt);
+  EXPECT_EQ(run.output, "y\ny\n") << "what it said before its end counts";
   EXPECT_LT(SteadyClock::now() - start, 10s);
+}
+
+TEST_F(Programs, a_script_is_never_cut_short_by_a_zero_byte) {
+  EXPECT_THROW(run_script(std::string("touch half\0; touch whole", 24)), ProgramError);
+}
+
+TEST_F(Programs, a_program_finds_the_surroundings_it_is_given) {
+  ::setenv("ZELTO_TEST_KEPT", "kept", 1);
+  ::setenv("ZELTO_TEST_DROPPED", "dropped", 1);
+  const Surroundings surroundings{.environment = {{"ZELTO_TEST_SET", "a=b c"}, {"ZELTO_TEST_DROPPED", std::nullopt}},
+                                  .folder = home_,
+                                  .output_file = home_ / "output",
+                                  .own_session = true};
+  const ProgramRun run = run_program({"sh", "-c",
+                                      "echo one; echo two >&2; echo \"$ZELTO_TEST_KEPT|$ZELTO_TEST_SET|"
+                                      "${ZELTO_TEST_DROPPED-none}\"; pwd; [ $(ps -o sid= $$) = $$ ] && echo alone"},
+                                     20s, 100, surroundings);
+  EXPECT_EQ(run.exit_code, 0);
+  EXPECT_EQ(run.output, "");
+  EXPECT_EQ(content(home_ / "output"), "one\ntwo\nkept|a=b c|none\n" + std::string(home_) + "\nalone\n");
+}
+
+TEST_F(Programs, a_watched_program_ends_when_it_is_asked_or_when_the_patience_is_over) {
+  WatchedProgram quick({"sh", "-c", "exit 3"});
+  EXPECT_EQ(quick.wait(20s), 3);
+  quick.end(0s);
+  EXPECT_EQ(quick.wait(0s), 3);
+
+  const std::string ready = home_ / "ready";
+  const auto wait_until_ready = [&] {
+    while (!std::filesystem::exists(ready)) std::this_thread::sleep_for(5ms);
+    std::filesystem::remove(ready);
+  };
+  WatchedProgram polite({"sh", "-c", "trap 'exit 7' TERM; touch \"$0\"; while :; do sleep 0.05; done", ready});
+  wait_until_ready();
+  EXPECT_EQ(polite.wait(10ms), std::nullopt);
+  polite.end(20s);
+  EXPECT_EQ(polite.wait(0s), 7);
+
+  WatchedProgram deaf({"sh", "-c", "trap '' TERM; touch \"$0\"; while :; do sleep 0.05; done", ready});
+  wait_until_ready();
+  deaf.end(100ms);
+  EXPECT_EQ(deaf.wait(0s), 128 + SIGKILL);
 }
 
 TEST_F(Programs, a_browser_may_stay_or_fail_at_once) {

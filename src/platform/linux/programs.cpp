@@ -11,6 +11,8 @@
 #include <array>
 #include <cerrno>
 #include <chrono>
+#include <csignal>
+#include <cstring>
 #include <mutex>
 #include <utility>
 
@@ -68,34 +70,83 @@ private:
   std::array<char, 16384> buffer_;
 };
 
+/// What posix_spawn reads of its settings; each is released with it.
+struct SpawnAttributes {
+  SpawnAttributes() { posix_spawnattr_init(&value); }
+  ~SpawnAttributes() { posix_spawnattr_destroy(&value); }
+  SpawnAttributes(const SpawnAttributes&) = delete;
+  posix_spawnattr_t value;
+};
+struct SpawnFiles {
+  SpawnFiles() { posix_spawn_file_actions_init(&value); }
+  ~SpawnFiles() { posix_spawn_file_actions_destroy(&value); }
+  SpawnFiles(const SpawnFiles&) = delete;
+  posix_spawn_file_actions_t value;
+};
+
+/// This process's environment with the changes that a program shall find.
+std::vector<std::string> environment_with(const std::map<std::string, std::optional<std::string>>& changes) {
+  std::vector<std::string> lines;
+  for (char** line = environ; line != nullptr && *line != nullptr; ++line) {
+    const char* end = std::strchr(*line, '=');
+    if (end == nullptr || !changes.contains(std::string(static_cast<const char*>(*line), end)))
+      lines.emplace_back(*line);
+  }
+  for (const auto& [name, value] : changes) {
+    if (value) lines.push_back(name + '=' + *value);
+  }
+  return lines;
+}
+
+std::vector<char*> as_arguments(const std::vector<std::string>& texts) {
+  std::vector<char*> arguments;
+  for (const std::string& text : texts) {
+    // The program would see the text only up to there.
+    if (text.find('\0') != std::string::npos) throw ProgramError(Step::start, EINVAL);
+    arguments.push_back(const_cast<char*>(text.c_str()));
+  }
+  arguments.push_back(nullptr);
+  return arguments;
+}
+
 /// Another program of ours, first in a process group of its own.
 class Process {
 public:
-  Process(const CommandLine& command, int output, int errors) {
+  /// `output` and `errors` count where the surroundings name no file.
+  Process(const CommandLine& command, const Surroundings& surroundings, int output, int errors) {
     // The application may have changed what a program inherits: signals that it ignores, files that it left open.
-    posix_spawnattr_t attributes;
-    posix_spawnattr_init(&attributes);
+    SpawnAttributes attributes;
     sigset_t signals;
     sigfillset(&signals);
-    posix_spawnattr_setsigdefault(&attributes, &signals);
+    posix_spawnattr_setsigdefault(&attributes.value, &signals);
     sigemptyset(&signals);
-    posix_spawnattr_setsigmask(&attributes, &signals);
-    posix_spawnattr_setpgroup(&attributes, 0);
-    posix_spawnattr_setflags(&attributes, POSIX_SPAWN_SETSIGDEF | POSIX_SPAWN_SETSIGMASK | POSIX_SPAWN_SETPGROUP);
+    posix_spawnattr_setsigmask(&attributes.value, &signals);
+    posix_spawnattr_setpgroup(&attributes.value, 0);
+    // The first of a session is the first of a group, too, and may not ask for it again.
+    const int group = surroundings.own_session ? POSIX_SPAWN_SETSID : POSIX_SPAWN_SETPGROUP;
+    posix_spawnattr_setflags(&attributes.value,
+                             static_cast<short>(POSIX_SPAWN_SETSIGDEF | POSIX_SPAWN_SETSIGMASK | group));
 
-    posix_spawn_file_actions_t files;
-    posix_spawn_file_actions_init(&files);
-    posix_spawn_file_actions_adddup2(&files, output, STDOUT_FILENO);
-    posix_spawn_file_actions_adddup2(&files, errors, STDERR_FILENO);
-    posix_spawn_file_actions_addopen(&files, STDIN_FILENO, "/dev/null", O_RDONLY, 0);
-    posix_spawn_file_actions_addclosefrom_np(&files, STDERR_FILENO + 1);
+    SpawnFiles files;
+    if (surroundings.output_file.empty()) {
+      posix_spawn_file_actions_adddup2(&files.value, output, STDOUT_FILENO);
+      posix_spawn_file_actions_adddup2(&files.value, errors, STDERR_FILENO);
+    } else {
+      posix_spawn_file_actions_addopen(&files.value, STDOUT_FILENO, surroundings.output_file.c_str(),
+                                       O_WRONLY | O_CREAT | O_APPEND | O_NOFOLLOW, 0600);
+      posix_spawn_file_actions_adddup2(&files.value, STDOUT_FILENO, STDERR_FILENO);
+    }
+    posix_spawn_file_actions_addopen(&files.value, STDIN_FILENO, "/dev/null", O_RDONLY, 0);
+    posix_spawn_file_actions_addclosefrom_np(&files.value, STDERR_FILENO + 1);
+    if (!surroundings.folder.empty()) {
+      posix_spawn_file_actions_addchdir_np(&files.value, surroundings.folder.c_str());
+    }
 
-    std::vector<char*> arguments;
-    for (const std::string& argument : command) arguments.push_back(const_cast<char*>(argument.c_str()));
-    arguments.push_back(nullptr);
-    const int error = ::posix_spawnp(&id_, arguments[0], &files, &attributes, arguments.data(), environ);
-    posix_spawn_file_actions_destroy(&files);
-    posix_spawnattr_destroy(&attributes);
+    const std::vector<char*> arguments = as_arguments(command);
+    const std::vector<std::string> lines = environment_with(surroundings.environment);
+    const std::vector<char*> environment = as_arguments(lines);
+    const int error =
+        ::posix_spawnp(&id_, arguments[0], &files.value, &attributes.value, arguments.data(), environment.data());
     if (error != 0) throw ProgramError(Step::start, error);
 
     end_ = Descriptor(::pidfd_open(id_, 0));
@@ -106,6 +157,9 @@ public:
       throw ProgramError(Step::wait, failure);
     }
   }
+
+  Process(const CommandLine& command, const Surroundings& surroundings, const Descriptor& output)
+      : Process(command, surroundings, output, output) {}
 
   pid_t id() const { return id_; }
 
@@ -161,13 +215,25 @@ private:
   std::vector<pid_t> ids_;
 };
 
+/// Never destroyed: the application may end meanwhile.
+LeftPrograms& left_programs() {
+  static LeftPrograms& left = *new LeftPrograms;
+  return left;
+}
+
+bool has_ended(const Process& process, Instant deadline) {
+  pollfd end[] = {{process.end(), POLLIN, 0}};
+  return wait_for_any(end, deadline);
+}
+
 }  // namespace
 
-ProgramRun run_program(const CommandLine& command, Duration time_limit, std::size_t output_limit) {
+ProgramRun run_program(const CommandLine& command, Duration time_limit, std::size_t output_limit,
+                       const Surroundings& surroundings) {
   const Instant deadline = SteadyClock::now() + time_limit;
   Collector output(output_limit);
   Collector errors(output_limit);
-  Process process(command, output.write_end(), errors.write_end());
+  Process process(command, surroundings, output.write_end(), errors.write_end());
   output.close_write_end();
   errors.close_write_end();
   try {
@@ -175,7 +241,7 @@ ProgramRun run_program(const CommandLine& command, Duration time_limit, std::siz
       pollfd streams[] = {{process.end(), POLLIN, 0}, {output.read_end(), POLLIN, 0}, {errors.read_end(), POLLIN, 0}};
       if (!wait_for_any(streams, deadline)) {
         process.end_group();
-        return {};
+        return {std::nullopt, output.finish(), errors.finish()};
       }
       if (streams[0].revents != 0) break;
       if (streams[1].revents != 0) output.read_some();
@@ -189,19 +255,58 @@ ProgramRun run_program(const CommandLine& command, Duration time_limit, std::siz
   return {exit_code, output.finish(), errors.finish()};
 }
 
-bool launch_program(const CommandLine& command, Duration patience) try {
-  static LeftPrograms& left = *new LeftPrograms;  // never destroyed: the application may end meanwhile
-  left.collect_results();
-  const Instant deadline = SteadyClock::now() + patience;
-  const Descriptor nowhere(::open("/dev/null", O_WRONLY | O_CLOEXEC));
-  Process process(command, nowhere, nowhere);
-  pollfd end[] = {{process.end(), POLLIN, 0}};
-  if (wait_for_any(end, deadline)) return process.exit_code() == 0;
-  left.add(process.id());
-  return true;
+bool launch_program(const CommandLine& command, Duration patience, const Surroundings& surroundings) try {
+  return WatchedProgram(command, surroundings).wait(patience).value_or(0) == 0;
 } catch (const ProgramError& error) {
   // It did end, but the application ignores how its programs end, or was faster to ask.
   return error.code().value() == ECHILD;
+}
+
+class WatchedProgram::Watch {
+public:
+  Watch(const CommandLine& command, const Surroundings& surroundings)
+      : process_(command, surroundings, Descriptor(::open("/dev/null", O_WRONLY | O_CLOEXEC))) {}
+  ~Watch() {
+    if (!exit_code_) left_programs().add(process_.id());
+  }
+
+  int id() const { return process_.id(); }
+
+  std::optional<int> wait(Duration patience) {
+    if (!exit_code_ && has_ended(process_, SteadyClock::now() + patience)) exit_code_ = process_.exit_code();
+    return exit_code_;
+  }
+
+  void end(Duration patience) {
+    if (exit_code_) return;
+    ::kill(process_.id(), SIGTERM);
+    if (wait(patience)) return;
+    process_.end_group();
+    exit_code_ = 128 + SIGKILL;
+  }
+
+private:
+  Process process_;
+  std::optional<int> exit_code_;
+};
+
+WatchedProgram::WatchedProgram(const CommandLine& command, const Surroundings& surroundings) {
+  left_programs().collect_results();
+  watch_ = std::make_unique<Watch>(command, surroundings);
+}
+
+WatchedProgram::~WatchedProgram() = default;
+WatchedProgram::WatchedProgram(WatchedProgram&&) noexcept = default;
+WatchedProgram& WatchedProgram::operator=(WatchedProgram&&) noexcept = default;
+
+int WatchedProgram::id() const {
+  return watch_->id();
+}
+std::optional<int> WatchedProgram::wait(Duration patience) {
+  return watch_->wait(patience);
+}
+void WatchedProgram::end(Duration patience) {
+  watch_->end(patience);
 }
 
 }  // namespace zelto::platform
