@@ -147,6 +147,26 @@ TEST_F(Closing, of_a_new_connection_leaves_the_one_before) {
   EXPECT_EQ(outcome(), "goes on");
 }
 
+TEST_F(Closing, of_a_connection_that_was_replaced_leaves_a_session_that_waits_for_the_service) {
+  PeerSessionRecord& record = add_session(false);
+  const Uuid before = session;
+  session = Uuid::random();
+  start_peer_link_handover(record, session, state.now().instant);
+  state.resumed_sessions.push_back({session, state.now().instant});
+  EXPECT_FALSE(run(handle_held_command(state, command::PeerEnded{std::nullopt, before})));
+  EXPECT_EQ(outcome(), "goes on");
+  EXPECT_TRUE(run(handle_held_command(state, command::PeerEnded{std::nullopt, session})));
+  EXPECT_EQ(outcome(), "The session ended while the connection service restarted");
+}
+
+TEST_F(Closing, may_cross_the_word_that_a_session_goes_on) {
+  const Uuid unknown = Uuid::random();
+  state.resumed_sessions.push_back({unknown, state.now().instant});
+  computer.change([](EngineSharedState& shared) { shared.status.reconnecting = true; });
+  run(handle(state, server::Resumed{unknown}));
+  EXPECT_FALSE(computer.status().reconnecting);
+}
+
 TEST_F(Closing, is_announced_when_a_password_has_served_its_time) {
   add_session(false);
   run(handle(state, server::SessionEnding{session, 61}));

@@ -62,6 +62,8 @@ async::Awaitable<bool> handle_held_command(RegistrationState& state, const sessi
   const auto named = session_of(command);
   const auto session = named ? find_held(state, *named) : std::nullopt;
   if (!session) co_return false;
+  // The connection before has ended, as it should once the present one has taken over.
+  if (std::holds_alternative<command::PeerEnded>(command) && *named != *session) co_return false;
   if (std::holds_alternative<command::RemoveColleague>(command)) {
     co_await end_later(state, *session);
   } else if (std::holds_alternative<command::PeerEnded>(command)) {
@@ -82,11 +84,13 @@ async::Awaitable<> handle(RegistrationState& state, server::Resumed message) {
   }
   if (confirmed == 0) co_return;
   constexpr const char* text = "Reconnected; the session continues";
-  const PeerSessionRecord& record = *state.line.find_connection(session);
+  // None when the session has ended since, or has been renewed more than once.
+  const PeerSessionRecord* record = state.line.find_session_by_connection(session);
   co_await state.update([&](EngineSharedState& shared) {
     shared.status.reconnecting = is_reconnecting(state);
+    if (record == nullptr) return;
     shared.status.message = text;
-    SessionEntry* entry = record.is_host ? nullptr : find_session_entry(shared.sessions, record.peer_id);
+    SessionEntry* entry = record->is_host ? nullptr : find_session_entry(shared.sessions, record->peer_id);
     if (entry == nullptr) return;
     entry->reconnecting = false;
     entry->message = text;
