@@ -297,6 +297,18 @@ TEST_F(ServiceDialogue, a_session_outlives_a_lost_connection) {
   expect_closed(host, session, wire::CloseReason::disconnected);
 }
 
+TEST_F(ServiceDialogue, a_session_is_resumed_by_the_name_that_the_device_knows) {
+  Device host(*this, "Front desk");
+  Device viewer(*this, "Back office");
+  const Uuid session = begin_session(viewer, host);
+  host.lose_connection();
+  viewer.say(client::Restart{session});
+  EXPECT_NE(viewer.hear<server::Restarted>().session, session);
+  host.connect();
+  host.say(client::Resume{session});
+  EXPECT_EQ(host.hear<server::Resumed>().session, session);
+}
+
 TEST_F(ServiceDialogue, the_two_sides_can_switch) {
   Device host(*this, "Front desk");
   Device viewer(*this, "Back office");

@@ -180,9 +180,9 @@ export class Sessions {
   }
 
   /// Back after a lost connection. The other side's ticket may have changed meanwhile, too.
-  resume(session, device) {
+  resume(session, device, name) {
     session.stopWaiting(device);
-    device.send({ type: 'resumed', session: session.name });
+    device.send({ type: 'resumed', session: name });
     session.renewPeerOf(session.other(device));
     session.renewPeerOf(device);
   }
@@ -286,8 +286,8 @@ const handlers = {
     else sessions.end(session, 'requested');
   },
 
-  resume: (sessions, device, message, session) => {
-    if (session) sessions.resume(session, device);
+  resume: (sessions, device, { session: name }, session) => {
+    if (session) sessions.resume(session, device, name);
     else device.send({ type: 'error', code: 'unavailable' });
   },
 
