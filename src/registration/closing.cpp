@@ -24,8 +24,8 @@ using wire::CloseReason;
 /// Whether the session may come back without a person there who agrees.
 bool can_come_back(const RegistrationState& state, const PeerSessionRecord& record) {
   if (record.is_host || record.stop_requested) return false;
-  const auto remembered = state.remembered_codes.find(record.peer_connection_id);
-  return remembered != state.remembered_codes.end() && (remembered->second.code || remembered->second.unattended);
+  const auto remembered = state.line.remembered_codes.find(record.peer_connection_id);
+  return remembered != state.line.remembered_codes.end() && (remembered->second.code || remembered->second.unattended);
 }
 
 /// Asks for the session again, or ends it with the sentence.

@@ -19,7 +19,7 @@ protected:
     state.take_session(session);
     state.ask_again_queue.clear();
     state.ask_again_since.clear();
-    state.remembered_codes.clear();
+    state.line.remembered_codes.clear();
     computer.change([](EngineSharedState& shared) {
       shared.sessions.clear();
       shared.status.session.reset();
@@ -63,8 +63,8 @@ protected:
 TEST_F(Closing, means_what_the_reason_and_the_session_say) {
   using Record = PeerSessionRecord;
   const auto as_it_is = [](Record&) {};
-  const auto unattended = [&](Record&) { state.remembered_codes[front_desk].unattended = true; };
-  const auto attended = [&](Record&) { state.remembered_codes[front_desk]; };
+  const auto unattended = [&](Record&) { state.line.remembered_codes[front_desk].unattended = true; };
+  const auto attended = [&](Record&) { state.line.remembered_codes[front_desk]; };
   const auto without_picture = [](Record& record) { record.link.flags.media_down.raise(); };
   const auto both = [](auto one, auto other) { return [=](Record& record) { one(record), other(record); }; };
   const auto away_for = [&](Duration time) {
@@ -125,7 +125,7 @@ TEST_F(Closing, is_told_by_the_connection_itself) {
   for (const auto& one : cases) {
     for (const bool is_host : {true, false}) {
       PeerSessionRecord& record = add_session(is_host);
-      if (one.is_unattended) state.remembered_codes[front_desk].unattended = true;
+      if (one.is_unattended) state.line.remembered_codes[front_desk].unattended = true;
       if (one.is_stopped_here) record.request_peer_stop();
       said(state);
       run(handle(state, command::PeerEnded{one.reason, session}));

@@ -48,7 +48,7 @@ async::Awaitable<> stop_asking(RegistrationState& state, Uuid session) {
     if (found == nullptr) return;
     entry = found->id;
     waits = found->reconnecting || found->reconnect_failed;
-    state.remembered_codes.erase(found->peer);
+    state.line.remembered_codes.erase(found->peer);
   });
   state.pending_requests.cancel(entry);
   const auto removed =

@@ -62,7 +62,7 @@ async::Awaitable<> ask_person_instead(RegistrationState& state, PendingRequest r
   const Uuid entry = request.entry;
   request.unattended = false;
   request.sent_at = state.now().instant;
-  state.remembered_codes[request.target].unattended = false;
+  state.line.remembered_codes[request.target].unattended = false;
   co_await state.send(wire::client::Request{request.target});
   state.pending_requests.prepare(std::move(request));
   co_await state.update([&](EngineSharedState& shared) {

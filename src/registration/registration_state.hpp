@@ -60,19 +60,14 @@ struct RegistrationState {
   RecentIds recent_session_ids;
   std::deque<wire::ServerMessage> held_messages;  // to be handled before the next one of the service
 
-  // Sessions whose host went away are asked for again, as the person did it. By the number that was called.
-  struct RememberedRequest {
-    std::optional<SecretText> code;
-    bool unattended = false;
-  };
+  // Sessions whose host went away are asked for again.
   struct RepeatedRequest {
     session::command::Request request;
     BootInstant since;
     std::optional<BootInstant> repeated_at;
   };
-  std::map<std::uint32_t, RememberedRequest> remembered_codes;
   std::vector<RepeatedRequest> ask_again_queue;
-  std::map<std::uint32_t, BootInstant> ask_again_since;
+  std::map<std::uint32_t, BootInstant> ask_again_since;  // by the number that is called
 
   // What the service has not answered yet. Its refusals do not say what they refuse.
   PendingRequests pending_requests;

@@ -65,6 +65,10 @@ void show_waiting_request(EngineSharedState& shared, const command::Request& req
 
 async::Awaitable<> send_request(RegistrationState& state, command::Request request, std::optional<PublicKey> key) {
   if (!key) {
+    if (state.is_asking_again(request.target)) {  // this was one attempt of several
+      state.pending_requests.drop(request.entry);
+      co_return;
+    }
     co_return co_await drop_request(state, request.entry,
                                     "This account could not verify that device ID. Check that it is enrolled in Zelto "
                                     "Remote and that your company has access.");
@@ -73,8 +77,7 @@ async::Awaitable<> send_request(RegistrationState& state, command::Request reque
   if (!co_await session_entry_is_open(state, request.entry)) {
     co_return co_await drop_request(state, request.entry, request_cancelled);
   }
-  state.remembered_codes.insert_or_assign(request.target,
-                                          RegistrationState::RememberedRequest{request.code, request.unattended});
+  state.line.remembered_codes.insert_or_assign(request.target, RememberedRequest{request.code, request.unattended});
   co_await state.send(message_of(request));
   state.pending_requests.mark_sent(request.entry, *key, state.now().instant);
   co_await state.update([&](EngineSharedState& shared) { show_waiting_request(shared, request); });

@@ -97,8 +97,8 @@ async::Awaitable<bool> queue_ask_again(RegistrationState& state, Uuid entry) {
   co_await state.update([&](EngineSharedState& shared) {
     SessionEntry* found = find_session_entry(shared.sessions, entry);
     if (found == nullptr) return;
-    const auto remembered = state.remembered_codes.find(found->peer);
-    if (remembered == state.remembered_codes.end() || state.is_asking_again(found->peer)) return;
+    const auto remembered = state.line.remembered_codes.find(found->peer);
+    if (remembered == state.line.remembered_codes.end() || state.is_asking_again(found->peer)) return;
     const auto& [code, unattended] = remembered->second;
     state.ask_again_queue.push_back({{code, found->id, found->peer, unattended}, now, std::nullopt});
     BootInstant& since = state.ask_again_since.try_emplace(found->peer, now).first->second;

@@ -1,12 +1,20 @@
 #pragma once
 
+#include <map>
 #include <optional>
 #include <vector>
 
+#include "base/secret.hpp"
 #include "registration/peer_session_record.hpp"
 #include "session/session_permit.hpp"
 
 namespace zelto::registration {
+
+/// How the person asked for a session.
+struct RememberedRequest {
+  std::optional<SecretText> code;
+  bool unattended = false;
+};
 
 /// The sessions that a registration carries, also across its reconnects, and the permit under which they run. Whoever
 /// drops the line ends them all.
@@ -19,6 +27,9 @@ struct SessionLine {
   const session::SessionPermit permit;
   std::optional<PeerSessionRecord> main_session;    // the one that this computer hosts
   std::vector<PeerSessionRecord> further_sessions;  // those that it asked for, in their order
+
+  /// By the number that was called. A session whose host goes away is asked for again in the same way.
+  std::map<std::uint32_t, RememberedRequest> remembered_codes;
 
   /// Those that this computer has hosted. Something of their connections may still be there.
   std::vector<Uuid> hosted_sessions;

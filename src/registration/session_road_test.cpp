@@ -33,6 +33,15 @@ protected:
     return session;
   }
 
+  /// The same where nobody has to agree.
+  Uuid begin_unattended() {
+    expect_unattended(host);
+    const Uuid session = viewer.request(front_desk, {}, true);
+    expect(viewer, "active: active");
+    expect(host, "active");
+    return session;
+  }
+
   /// Lets the time run for both computers.
   void pass(Duration time) {
     for (Computer* computer : {&host, &viewer}) computer->registration.core.account->clock.skip(time);
@@ -144,11 +153,7 @@ TEST_F(SessionRoad, a_one_time_password_lets_in_without_a_question) {
 }
 
 TEST_F(SessionRoad, a_computer_that_vanished_is_asked_again) {
-  expect_unattended(host);
-  const Uuid session = viewer.request(front_desk, {}, true);
-  expect(viewer, "active: active");
-  expect(host, "active");
-
+  const Uuid session = begin_unattended();
   run(disconnect_device(host.registration.core));
   viewer.peers->break_connections();
   EXPECT_TRUE(eventually([&] { return viewer.status().reconnecting; }));
@@ -167,6 +172,29 @@ TEST_F(SessionRoad, a_computer_that_vanished_is_asked_again) {
   host.go_online();
   expect_unattended(host);
   run(session::ask_again(viewer.registration.core, session));
+  expect(viewer, "active: active");
+}
+
+TEST_F(SessionRoad, a_computer_that_vanished_is_asked_again_when_the_network_was_gone) {
+  begin_unattended();
+  pass(300s);  // it has to be looked up anew
+  run(disconnect_device(host.registration.core));
+  services_.requests();
+  services_.spoil("/rest/v1/remote_device_enrollments", R"({"status":503})");
+  viewer.peers->break_connections();
+  EXPECT_TRUE(eventually([&] { return !services_.requests().empty(); }));
+  host.go_online();
+  expect(viewer, "active: active");
+}
+
+TEST_F(SessionRoad, a_computer_that_vanished_is_asked_again_after_a_reconnect) {
+  begin_unattended();
+  control("cut", R"({"host":200000002})");
+  EXPECT_TRUE(eventually([&] { return viewer.status().message == "Reconnected; the session continues"; }));
+  run(disconnect_device(host.registration.core));
+  viewer.peers->break_connections();
+  EXPECT_TRUE(eventually([&] { return viewer.status().reconnecting; }));
+  host.go_online();
   expect(viewer, "active: active");
 }
 
