@@ -30,7 +30,7 @@ protected:
     session = Uuid::random();
     PeerSessionRecord record{
         .peer_id = session, .peer_connection_id = front_desk, .is_host = is_host, .link = {session}};
-    record.started_at = record.linked_at = now;
+    record.started_at = record.linked_at = record.link.since = now;
     record.link.signals = async::make_queue<wire::Signal>(1).sender;
     std::optional<Uuid> entry;
     if (!is_host) {

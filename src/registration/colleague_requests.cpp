@@ -52,7 +52,7 @@ PeerSessionRecord colleague_record(const server::Consent& request, const PublicK
           .peer_ticket = request.requester_identity,
           .started_at = now,
           .linked_at = now,
-          .link = {request.session}};
+          .link = {request.session, now}};
 }
 
 /// Lets the colleague in without a question, as the technician came in. Otherwise the answer is no.

@@ -39,7 +39,7 @@ void take(RegistrationState& state, PeerSessionRecord& record, const server::Res
     record.link.flags.hold_end.set(true);
     record.link.flags.stop.raise();
     state.recent_session_ids.remember(record.session_id(), now);
-    record.link = PeerLink{message.session};
+    record.link = PeerLink{message.session, now};
     record.stop_requested = false;
     record.binding.reset();
     record.linked_at = now;

@@ -61,7 +61,7 @@ PeerSessionRecord host_record(const server::Consent& request, const PublicKey& k
           .peer_ticket = request.requester_identity,
           .started_at = now,
           .linked_at = now,
-          .link = {request.session}};
+          .link = {request.session, now}};
 }
 
 /// Shows the request to the person. Without an account the requester stays unnamed.

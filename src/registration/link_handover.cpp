@@ -39,7 +39,7 @@ void go_back(PeerSessionRecord& record) {
 }  // namespace
 
 void start_peer_link_handover(PeerSessionRecord& record, const Uuid& session_id, BootInstant now) {
-  PeerLink replaced = std::exchange(record.link, PeerLink{session_id});
+  PeerLink replaced = std::exchange(record.link, PeerLink{session_id, now});
   replaced.flags.hold_end.set(true);
   if (record.previous_link && !record.previous_link->flags.done.is_raised()) {
     replaced.flags.stop.raise();  // an attempt that never took over

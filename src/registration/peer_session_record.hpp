@@ -13,7 +13,8 @@ namespace zelto::registration {
 
 /// One connection of a session, as the registration reaches it.
 struct PeerLink {
-  Uuid session_id;  // by which the service knows the connection
+  Uuid session_id;    // by which the service knows the connection
+  BootInstant since;  // the consent of both sides lasts for 15 minutes from here
   session::ConnectionFlags flags;
   async::QueueSender<wire::Signal> signals;  // there once the connection is launched
   std::uint64_t lease_expires_at = 0;        // until when its relays serve, in seconds since 1970; 0 without any
@@ -41,7 +42,7 @@ struct PeerSessionRecord {
   std::optional<Digest> binding;  // from the acceptance to the launch of the connection
 
   BootInstant started_at;
-  BootInstant linked_at;  // from here the connection's renewal is counted
+  BootInstant linked_at;  // when a new connection was last begun or given up
   std::optional<BootInstant> renewal_attempted_at;
   std::uint8_t renewal_attempts = 0;
 

@@ -45,6 +45,7 @@ TEST(RenewalPolicy, a_session_gets_new_keys_in_time) {
   for (const Case& one : cases) {
     const session::Moment now{.unix_time = unix_now};
     PeerSessionRecord record{.linked_at = now.instant - one.age};
+    record.link.since = record.linked_at;
     if (one.left) record.link.lease_expires_at = unix_now + *one.left;
     if (one.attempted) record.renewal_attempted_at = now.instant - *one.attempted;
     record.renewal_attempts = static_cast<std::uint8_t>(one.attempts);
@@ -102,6 +103,23 @@ TEST(LinkHandover, a_session_goes_back_when_its_new_connection_fails) {
   EXPECT_EQ(adopt_renewed_peer_transport(line, second, true, now), std::nullopt) << "there is no way back";
   drop_previous_peer_link(record, first);
   EXPECT_FALSE(record.previous_link);
+}
+
+TEST(LinkHandover, a_connection_grows_older_while_its_renewal_fails) {
+  const BootInstant begin = BootClock::now();
+  PeerSessionRecord record = running_session(Uuid::random());
+  record.link.since = record.linked_at = begin;
+  const auto decision_after = [&](Duration time) {
+    return renewal_decision(record, {begin + time, unix_now}, true, true);
+  };
+  EXPECT_EQ(decision_after(720s), RenewalDecision::Send);
+  start_peer_link_handover(record, Uuid::random(), begin + 720s);
+  EXPECT_TRUE(keep_peer_session_if_usable(record));
+  EXPECT_EQ(decision_after(750s), RenewalDecision::Wait);
+  EXPECT_EQ(decision_after(751s), RenewalDecision::Send);
+  record_renewal_step(record, RenewalDecision::GiveUp, begin + 770s);
+  EXPECT_EQ(decision_after(800s), RenewalDecision::Wait);
+  EXPECT_EQ(decision_after(801s), RenewalDecision::Send);
 }
 
 TEST(LinkHandover, a_reconnect_keeps_what_runs) {

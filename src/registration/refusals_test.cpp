@@ -48,7 +48,7 @@ protected:
   PeerSessionRecord accepted_session(bool is_host) {
     const Uuid id = Uuid::random();
     PeerSessionRecord record{.peer_id = id, .is_host = is_host, .binding = Digest(), .link = {id}};
-    record.started_at = record.linked_at = state.now().instant;
+    record.started_at = record.linked_at = record.link.since = state.now().instant;
     return record;
   }
 

@@ -28,7 +28,8 @@ RenewalDecision renewal_decision(const PeerSessionRecord& record, const session:
   if (!active || record.is_stopped()) return RenewalDecision::Wait;
   if (!record.renewal_attempted_at) {
     // Without a relay only the consent of both sides runs out, which lasts longest.
-    const bool is_due = age >= 720s || (!direct && seconds_left(expiry, now.unix_time) <= 90);
+    const bool is_due =
+        now.instant - record.link.since >= 720s || (!direct && seconds_left(expiry, now.unix_time) <= 90);
     return age >= 31s && is_due ? RenewalDecision::Send : RenewalDecision::Wait;
   }
   if (now.instant - *record.renewal_attempted_at < 6s) return RenewalDecision::Wait;

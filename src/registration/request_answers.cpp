@@ -14,7 +14,7 @@ using session::SessionEntry;
 constexpr std::size_t most_invitations = 4;
 
 PeerSessionRecord viewer_record(const Uuid& session, std::uint32_t host, BootInstant now) {
-  return {.peer_id = session, .peer_connection_id = host, .started_at = now, .linked_at = now, .link = {session}};
+  return {.peer_id = session, .peer_connection_id = host, .started_at = now, .linked_at = now, .link = {session, now}};
 }
 
 async::Awaitable<> close_unwanted(RegistrationState& state, Uuid session) {
