@@ -17,7 +17,7 @@ struct TicketRequest {
   std::optional<std::uint64_t> latest_expiry;  // none for always-on hosting
 
   bool is_answered_by(const DeviceTicket& ticket) const {
-    const bool is_startup_ticket = ticket.version == 2;
+    const bool is_startup_ticket = ticket.version == wire::startup_host_ticket;
     return ticket.public_key == public_key && ticket.identity == challenge && ticket.staff == staff &&
            is_startup_ticket == !latest_expiry && (!latest_expiry || ticket.expires_at <= *latest_expiry);
   }

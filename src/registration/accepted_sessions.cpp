@@ -40,17 +40,6 @@ void check_own_identity(const RegistrationState& state, const wire::DeviceTicket
           "The accepted session does not belong to this account and device");
 }
 
-PublicKey verify_peer(const RegistrationState& state, const PeerSessionRecord& record,
-                      const wire::DeviceTicket& ticket) {
-  const auto& keys = state.device.authority_keys;
-  if (!record.switched_sides) {
-    return verify_requester_identity(ticket, record.peer_connection_id, state.device.enrollment.identity,
-                                     record.is_host, keys);
-  }
-  require(record.peer_ticket.has_value(), "The other side was not verified");
-  return verify_switched_side_identity(ticket, record.peer_connection_id, *record.peer_ticket, keys);
-}
-
 /// The computer may have been enrolled anew since it was looked up.
 async::Awaitable<> look_up_new_key(RegistrationState& state, PeerSessionRecord& record, const PublicKey& key) {
   if (record.is_host || record.switched_sides || !state.authorization) co_return;
@@ -68,7 +57,7 @@ async::Awaitable<> check_identities(RegistrationState& state, PeerSessionRecord&
   require(announcement.host.has_value(), "The accepted session has no signed host identity");
   check_own_identity(state, record.is_host ? *announcement.host : *announcement.controller);
   const wire::DeviceTicket& ticket = record.is_host ? *announcement.controller : *announcement.host;
-  const PublicKey key = verify_peer(state, record, ticket);
+  const PublicKey key = verify_peer_identity(ticket, record, state.device);
   if (key != record.verified_peer) co_await look_up_new_key(state, record, key);
   require(
       key == record.verified_peer && (!record.peer_ticket || identity_matches_expected(ticket, *record.peer_ticket)),
@@ -135,13 +124,7 @@ async::Awaitable<> accept(RegistrationState& state, PeerSessionRecord& record, A
 async::Awaitable<bool> can_restart(const RegistrationState& state, const PeerSessionRecord& record) {
   if (!record.is_launched() || record.is_stopped()) co_return false;
   if (state.now().instant - record.started_at >= session::Session::longest_time) co_return false;
-  bool is_active = false;
-  co_await state.update([&](EngineSharedState& shared) {
-    const SessionEntry* entry = record.is_host ? nullptr : find_session_entry(shared.sessions, record.peer_id);
-    is_active =
-        record.is_host ? shared.status.phase == Phase::active : entry != nullptr && session_entry_is_active(*entry);
-  });
-  co_return is_active;
+  co_return co_await is_shown_as_active(state, record);
 }
 
 /// False when the person has closed the session.

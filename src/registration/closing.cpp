@@ -69,13 +69,7 @@ async::Awaitable<> begin_side_switch(RegistrationState& state, Uuid session_id) 
 /// Whether pictures still pass, although one side has lost the service.
 async::Awaitable<bool> goes_on_alone(const RegistrationState& state, const PeerSessionRecord& record) {
   if (record.stop_requested || record.link.flags.media_down.is_raised()) co_return false;
-  bool is_active = false;
-  co_await state.update([&](EngineSharedState& shared) {
-    const SessionEntry* entry = record.is_host ? nullptr : find_session_entry(shared.sessions, record.peer_id);
-    is_active =
-        record.is_host ? shared.status.phase == Phase::active : entry != nullptr && session_entry_is_active(*entry);
-  });
-  if (!is_active) co_return false;
+  if (!co_await is_shown_as_active(state, record)) co_return false;
   platform::append_log_line("signaling",
                             fmt::format("session={} {} — keeping session alive", record.peer_id.text(),
                                         record.is_host ? "controller signaling disconnected while host media is live"

@@ -10,7 +10,6 @@ namespace {
 using session::EngineSharedState;
 
 constexpr std::size_t most_colleagues = 64;
-constexpr std::uint16_t startup_host_ticket = 2;
 
 async::Awaitable<> answer(RegistrationState& state, Uuid session, bool accept) {
   co_await state.send(wire::client::Decide{session, accept});
@@ -80,7 +79,7 @@ async::Awaitable<> handle_joining_colleague(RegistrationState& state, server::Co
   const bool is_invited = main != nullptr && main->peer_id == joining.session &&
                           main->peer_connection_id == joining.inviter_connection &&
                           request.requester_connection != joining.inviter_connection;
-  const bool is_taken = request.unattended || state.device.ticket.version != startup_host_ticket;
+  const bool is_taken = request.unattended || state.device.ticket.version != wire::startup_host_ticket;
   const auto key = is_invited && is_taken && has_room_for(state, request.requester_connection)
                        ? verified_key(state, request)
                        : std::nullopt;

@@ -12,7 +12,6 @@
 namespace zelto::registration {
 namespace {
 
-constexpr std::size_t most_pending_signals = 32;
 constexpr const char* queue_overflow = "Colleague signaling queue overflowed";
 
 // What goes wrong with a colleague is thrown as `EngineError` and ends that colleague only.

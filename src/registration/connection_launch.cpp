@@ -1,12 +1,6 @@
 #include "registration/connection_launch.hpp"
 
 namespace zelto::registration {
-namespace {
-
-constexpr std::size_t signal_queue_capacity = 32;
-
-}  // namespace
-
 void begin_session(const RegistrationState& state, PeerSessionRecord& record) {
   record.session = std::make_shared<session::Session>(session::SessionFacts{.peer_id = record.peer_id,
                                                                             .connection = record.peer_connection_id,
@@ -21,7 +15,7 @@ void begin_session(const RegistrationState& state, PeerSessionRecord& record) {
 
 session::PeerSessionStart prepare_connection(RegistrationState& state, PeerSessionRecord& record,
                                              wire::IceLease lease) {
-  auto signals = async::make_queue<wire::Signal>(signal_queue_capacity);
+  auto signals = async::make_queue<wire::Signal>(most_pending_signals);
   for (wire::Signal& signal : std::exchange(record.pending_signals, {})) signals.sender.try_send(std::move(signal));
   record.link.signals = std::move(signals.sender);
   record.link.lease_expires_at = lease.expires_at;

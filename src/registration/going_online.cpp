@@ -9,6 +9,7 @@
 #include "registration/account_identity.hpp"
 #include "registration/supervisor.hpp"
 #include "session/unattended_off.hpp"
+#include "session/unattended_sharing.hpp"
 
 namespace zelto::registration {
 namespace {
@@ -19,8 +20,6 @@ using session::Phase;
 using session::RegistrationKind;
 using session::UnattendedDisplay;
 
-constexpr std::string_view test_display = "qa-relay-fixture";
-
 RegistrationKind kind_of(const RegistrationMode& mode) {
   return static_cast<RegistrationKind>(mode.index());
 }
@@ -30,7 +29,7 @@ async::Awaitable<std::optional<UnattendedDisplay>> choose_unattended_display(std
   auto display = co_await async::blocking([seat = std::move(seat)] {
     return session::unattended_access_turned_off() ? std::nullopt : media::first_display_id(*seat);
   });
-  if (!display || *display == test_display) co_return std::nullopt;
+  if (!display || *display == session::test_display) co_return std::nullopt;
   co_return UnattendedDisplay{*std::move(display), true};
 }
 

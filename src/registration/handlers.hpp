@@ -59,9 +59,11 @@ async::Awaitable<> handle(RegistrationState& state, command::InviteColleague com
 async::Awaitable<> handle(RegistrationState& state, command::SwitchSides command);
 async::Awaitable<> handle(RegistrationState& state, command::RemoveColleague command);
 
-// accepted_sessions.cpp: from the acceptance to the end of the session's time
+// accepted_sessions.cpp: the service announces a session or a new connection of one
 async::Awaitable<> handle(RegistrationState& state, server::Accepted message);
 async::Awaitable<> handle(RegistrationState& state, server::Restarted message);
+
+// session_watch.cpp: what a session needs as time goes by, from new keys to its end
 async::Awaitable<> handle(RegistrationState& state, command::RenewConnection command);
 async::Awaitable<> watch_main_session(RegistrationState& state);
 async::Awaitable<> watch_further_sessions(RegistrationState& state);

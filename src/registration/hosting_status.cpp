@@ -12,7 +12,6 @@ using session::EngineStatus;
 using session::Phase;
 using session::UnattendedChange;
 
-constexpr std::uint16_t startup_host_ticket = 2;
 constexpr std::uint16_t without_end = 65'535;
 constexpr const char* ready_for_person = "Ready for an attended connection";
 constexpr const char* verifying = "Verifying unattended startup sharing";
@@ -99,7 +98,7 @@ async::Awaitable<> handle(RegistrationState& state, server::PairingStatus messag
 }
 
 async::Awaitable<> handle(RegistrationState& state, server::UnattendedStatus message) {
-  const bool is_startup_host = state.device.ticket.version == startup_host_ticket;
+  const bool is_startup_host = state.device.ticket.version == wire::startup_host_ticket;
   co_await state.update([&](EngineSharedState& shared) {
     EngineStatus& status = shared.status;
     settle_unattended_status(status, message.enabled);

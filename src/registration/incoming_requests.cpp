@@ -5,6 +5,7 @@
 #include "registration/peer_identity.hpp"
 #include "registration/session_entries.hpp"
 #include "session/invitation_answer.hpp"
+#include "session/unattended_sharing.hpp"
 
 namespace zelto::registration {
 namespace {
@@ -13,9 +14,6 @@ using session::EngineSharedState;
 using session::EngineStatus;
 using session::Phase;
 using session::UnattendedDisplay;
-
-constexpr std::uint16_t startup_host_ticket = 2;
-constexpr std::string_view test_display = "qa-relay-fixture";
 
 async::Awaitable<> ignore() {
   co_return;
@@ -28,7 +26,7 @@ async::Awaitable<> decline(RegistrationState& state, Uuid session) {
 async::Awaitable<std::optional<std::string>> first_display(const RegistrationState& state) {
   auto display =
       co_await async::blocking([seat = state.registration.core.seat] { return media::first_display_id(*seat); });
-  if (display == test_display) display.reset();
+  if (display == session::test_display) display.reset();
   co_return display;
 }
 
@@ -41,7 +39,7 @@ async::Awaitable<std::optional<UnattendedDisplay>> choose_unattended_display(Reg
     choice = shared.status.unattended_display;
   });
   if (!is_allowed) co_return std::nullopt;
-  if (choice && choice->display != test_display) co_return choice;
+  if (choice && choice->display != session::test_display) co_return choice;
   const auto first = co_await first_display(state);
   co_return first ? std::optional(UnattendedDisplay{*first, true}) : std::nullopt;
 }
@@ -50,7 +48,7 @@ async::Awaitable<std::optional<UnattendedDisplay>> choose_unattended_display(Reg
 bool takes_request(const RegistrationState& state, bool is_unattended) {
   const bool is_support_host = std::holds_alternative<mode::SupportHost>(state.registration.mode);
   if (is_support_host) return !is_unattended;
-  return is_unattended || state.device.ticket.version != startup_host_ticket;
+  return is_unattended || state.device.ticket.version != wire::startup_host_ticket;
 }
 
 PeerSessionRecord host_record(const server::Consent& request, const PublicKey& key, BootInstant now) {

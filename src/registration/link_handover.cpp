@@ -54,10 +54,6 @@ void start_peer_link_handover(PeerSessionRecord& record, const Uuid& session_id,
   record.consent_at = now;
 }
 
-bool peer_session_has_pending_renewal(SessionLine& line, const Uuid& session_id) {
-  return find_renewing(line, session_id) != nullptr;
-}
-
 std::optional<Uuid> adopt_renewed_peer_transport(SessionLine& line, const Uuid& session_id, bool renew_again,
                                                  BootInstant now) {
   PeerSessionRecord* record = find_renewing(line, session_id);
@@ -75,7 +71,7 @@ bool keep_peer_session_if_usable(PeerSessionRecord& record) {
   if (can_go_back(record)) go_back(record);
   record.forget_renewal_attempt();
   return record.is_launched() && !record.link.flags.done.is_raised() && !record.binding && !record.stop_requested &&
-         !record.is_stopped() && record.peer_ticket && record.consent != Consent::declined;
+         !record.is_stopped() && record.peer_ticket;
 }
 
 void drop_previous_peer_link(PeerSessionRecord& record, const Uuid& session_id) {

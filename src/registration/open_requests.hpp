@@ -31,7 +31,6 @@ public:
   void drop(const Uuid& entry);
 
   std::optional<PendingRequest> take_oldest_sent();
-  void put_back(PendingRequest request) { requests_.push_front(std::move(request)); }
 
   void cancel(const Uuid& entry);
   bool has_target(std::uint32_t connection) const;

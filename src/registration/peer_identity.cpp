@@ -7,8 +7,6 @@
 namespace zelto::registration {
 namespace {
 
-constexpr std::uint16_t startup_host_ticket = 2;
-
 void verify_proof(const wire::DeviceTicket& ticket, std::span<const PublicKey> authority_keys) {
   require(wire::verify_device_ticket(ticket, authority_keys, unix_time_now()),
           "The remote identity authority proof is invalid or expired");
@@ -29,7 +27,7 @@ PublicKey verify_requester_identity(const wire::DeviceTicket& ticket, std::uint3
   verify_proof(ticket, authority_keys);
   require(ticket.identity.connection_id == connection_id,
           "The verified remote identity does not match this connection ID");
-  require(!is_host || ticket.version != startup_host_ticket, "An unattended host cannot request a connection");
+  require(!is_host || ticket.version != wire::startup_host_ticket, "An unattended host cannot request a connection");
   const bool is_of_one_company = account.organization && account.organization == ticket.identity.tenant;
   const bool controller_is_staff = is_host ? ticket.staff : account.is_staff;
   require(is_of_one_company || controller_is_staff, "This peer is not authorized to request this connection");
@@ -42,6 +40,16 @@ PublicKey verify_switched_side_identity(const wire::DeviceTicket& ticket, std::u
   require(ticket.identity.connection_id == connection_id && identity_matches_expected(ticket, known),
           "The other side changed while switching sides");
   return ticket.public_key;
+}
+
+PublicKey verify_peer_identity(const wire::DeviceTicket& ticket, const PeerSessionRecord& record,
+                               const VerifiedDevice& own) {
+  if (!record.switched_sides) {
+    return verify_requester_identity(ticket, record.peer_connection_id, own.enrollment.identity, record.is_host,
+                                     own.authority_keys);
+  }
+  require(record.peer_ticket.has_value(), "The other side was not verified");
+  return verify_switched_side_identity(ticket, record.peer_connection_id, *record.peer_ticket, own.authority_keys);
 }
 
 Digest verify_colleague_identity(PeerSessionRecord& record, const SessionProof& proof, BootInstant now,

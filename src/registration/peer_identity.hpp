@@ -4,6 +4,7 @@
 
 #include "backend/staff_identity.hpp"
 #include "registration/peer_session_record.hpp"
+#include "registration/verified_device.hpp"
 
 /// Who stands at the other side. Each check throws an `EngineError` when it is not who it should be.
 namespace zelto::registration {
@@ -20,6 +21,10 @@ PublicKey verify_requester_identity(const wire::DeviceTicket& ticket, std::uint3
 /// The same for somebody with whom the sides were switched.
 PublicKey verify_switched_side_identity(const wire::DeviceTicket& ticket, std::uint32_t connection_id,
                                         const wire::DeviceTicket& known, std::span<const PublicKey> authority_keys);
+
+/// One of the two, as the session was begun.
+PublicKey verify_peer_identity(const wire::DeviceTicket& ticket, const PeerSessionRecord& record,
+                               const VerifiedDevice& own);
 
 /// Two tickets and the number with which the service announces an accepted session.
 struct SessionProof {

@@ -11,6 +11,9 @@
 
 namespace zelto::registration {
 
+/// Signals of the other side that may wait for a connection or in it.
+constexpr std::size_t most_pending_signals = 32;
+
 /// One connection of a session, as the registration reaches it.
 struct PeerLink {
   Uuid session_id;    // by which the service knows the connection
@@ -20,7 +23,7 @@ struct PeerLink {
   std::uint64_t lease_expires_at = 0;        // until when its relays serve, in seconds since 1970; 0 without any
 };
 
-enum class Consent { asking, accepted, declined };
+enum class Consent { asking, accepted };
 
 /// What the registration knows of one session, from the request to the end. The session ends with it.
 struct PeerSessionRecord {

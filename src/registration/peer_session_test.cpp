@@ -81,7 +81,6 @@ TEST(LinkHandover, a_session_goes_back_when_its_new_connection_fails) {
   start_peer_link_handover(record, second, now);
   EXPECT_FALSE(record.is_launched());
   EXPECT_TRUE(flags.hold_end.get());
-  EXPECT_TRUE(peer_session_has_pending_renewal(line, second));
   const session::ConnectionFlags attempt = record.link.flags;
   start_peer_link_handover(record, third, now);
   EXPECT_TRUE(attempt.stop.is_raised()) << "nobody would end it";
@@ -132,7 +131,6 @@ TEST(LinkHandover, a_reconnect_keeps_what_runs) {
       {"stopped", [](PeerSessionRecord& record) { record.request_peer_stop(); }},
       {"ended", [](PeerSessionRecord& record) { record.link.flags.done.raise(); }},
       {"only accepted", [](PeerSessionRecord& record) { record.binding.emplace(); }},
-      {"declined", [](PeerSessionRecord& record) { record.consent = Consent::declined; }},
   };
   for (const auto& [name, change] : cases) {
     PeerSessionRecord record = running_session(Uuid::random());

@@ -20,6 +20,10 @@ bool RegistrationState::is_asking_again(std::uint32_t connection) const {
                              [&](const RepeatedRequest& repeated) { return repeated.request.target == connection; });
 }
 
+bool RegistrationState::is_held(const Uuid& session_id) const {
+  return std::ranges::find(resumed_sessions, session_id, &Resumption::session) != resumed_sessions.end();
+}
+
 PeerSessionRecord* RegistrationState::find_connection(const Uuid& session_id) {
   if (PeerSessionRecord* record = line.find_connection(session_id)) return record;
   const auto found = std::ranges::find(colleague_sessions, session_id, &PeerSessionRecord::session_id);

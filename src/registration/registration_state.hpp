@@ -93,6 +93,9 @@ struct RegistrationState {
   /// Whether the computer with this number went away and is being asked again.
   bool is_asking_again(std::uint32_t connection) const;
 
+  /// Whether the service still has to take up again the session with this connection.
+  bool is_held(const Uuid& session_id) const;
+
   /// The session whose present connection has this id, be it that of a colleague.
   PeerSessionRecord* find_connection(const Uuid& session_id);
 

@@ -17,14 +17,10 @@ auto find_resumption(const std::vector<RegistrationState::Resumption>& resumptio
   return std::ranges::find(resumptions, session_id, &RegistrationState::Resumption::session);
 }
 
-bool is_held(const RegistrationState& state, const Uuid& session_id) {
-  return find_resumption(state.resumed_sessions, session_id) != state.resumed_sessions.end();
-}
-
 /// The connection of a session that still waits, by either of its ids.
 std::optional<Uuid> find_held(const RegistrationState& state, const Uuid& id) {
   const PeerSessionRecord* record = state.line.find_session_by_connection(id);
-  return record != nullptr && is_held(state, record->session_id()) ? std::optional(record->session_id()) : std::nullopt;
+  return record != nullptr && state.is_held(record->session_id()) ? std::optional(record->session_id()) : std::nullopt;
 }
 
 /// Which session a command is about, if it is one that concerns a running session.
@@ -78,9 +74,7 @@ async::Awaitable<> handle(RegistrationState& state, server::Resumed message) {
       std::erase_if(state.resumed_sessions, [&](const auto& held) { return held.session == session; });
   if (std::erase_if(state.ended_while_held, [&](const auto& ended) { return ended.session == session; }) > 0) {
     co_await state.send(wire::client::Close{session});
-    co_await forget_session(state, session, "Session ended");
-    co_await state.update([&](EngineSharedState& shared) { shared.status.reconnecting = is_reconnecting(state); });
-    co_return;
+    co_return co_await end_held_session(state, session, "Session ended");
   }
   if (confirmed == 0) co_return;
   constexpr const char* text = "Reconnected; the session continues";

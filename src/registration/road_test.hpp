@@ -17,10 +17,6 @@
 
 namespace zelto::registration {
 
-constexpr std::uint32_t front_desk = 200'000'001;
-constexpr std::uint32_t back_office = 200'000'002;
-constexpr std::uint32_t laptop = 300'000'001;
-
 /// Several computers of this process, each with an engine of its own, registered at the local services.
 class RoadTest : public ServiceTest {
 protected:

@@ -15,8 +15,6 @@ namespace {
 
 using namespace std::chrono_literals;
 
-constexpr std::uint16_t startup_host_ticket = 2;
-
 async::Awaitable<> log_in(RegistrationState& state) {
   const auto sign = [&](const wire::DeviceLoginChallenge& challenge) {
     const auto key = account::current_device_identity(*state.registration.identity);
@@ -31,7 +29,7 @@ async::Awaitable<> log_in(RegistrationState& state) {
 
 async::Awaitable<> introduce(RegistrationState& state) {
   std::vector<std::string> features = {"join"};
-  if (state.device.ticket.version != startup_host_ticket) features.emplace_back("switch");
+  if (state.device.ticket.version != wire::startup_host_ticket) features.emplace_back("switch");
   for (const char* feature : {"ending", "policy", "resume", "signed", "earlyice", "prewarm", "renewagain"}) {
     features.emplace_back(feature);
   }

@@ -14,10 +14,6 @@ using namespace std::chrono_literals;
 namespace client = wire::client;
 namespace server = wire::server;
 
-constexpr std::uint32_t front_desk = 200'000'001;
-constexpr std::uint32_t back_office = 200'000'002;
-constexpr std::uint32_t laptop = 300'000'001;
-
 class ServiceDialogue : public ServiceTest {
 protected:
   /// A registered device.

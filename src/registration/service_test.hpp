@@ -10,6 +10,11 @@
 
 namespace zelto::registration {
 
+// Computers that tests/services/seed.json knows.
+constexpr std::uint32_t front_desk = 200'000'001;
+constexpr std::uint32_t back_office = 200'000'002;
+constexpr std::uint32_t laptop = 300'000'001;
+
 /// The sentence, and whether the engine may connect again.
 inline std::string tell(const SessionError& failure) {
   EXPECT_EQ(failure.connected_for, Duration::zero());

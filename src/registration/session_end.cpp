@@ -34,4 +34,13 @@ async::Awaitable<> forget_session(RegistrationState& state, Uuid session_id, std
   co_await state.update([&](session::EngineSharedState& shared) { show_ready(shared.status, std::move(message)); });
 }
 
+async::Awaitable<> end_held_session(RegistrationState& state, Uuid session_id, std::string message) {
+  const auto is_of_session = [&](const auto& held) { return held.session == session_id; };
+  std::erase_if(state.resumed_sessions, is_of_session);
+  std::erase_if(state.ended_while_held, is_of_session);
+  co_await forget_session(state, session_id, std::move(message));
+  co_await state.update(
+      [&](session::EngineSharedState& shared) { shared.status.reconnecting = is_reconnecting(state); });
+}
+
 }  // namespace zelto::registration

@@ -19,4 +19,7 @@ async::Awaitable<> end_session(RegistrationState& state, Uuid session_id, std::s
 /// The same for one that the service has ended, or that was told to it in another way.
 async::Awaitable<> forget_session(RegistrationState& state, Uuid session_id, std::string message);
 
+/// The same for one that was to go on after a reconnect, whichever side lost it.
+async::Awaitable<> end_held_session(RegistrationState& state, Uuid session_id, std::string message);
+
 }  // namespace zelto::registration

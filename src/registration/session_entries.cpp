@@ -77,18 +77,14 @@ void show_ready(session::EngineStatus& status, std::string message) {
   status.requester.reset();
 }
 
-async::Awaitable<> end_held_session(RegistrationState& state, Uuid session_id, std::string message) {
-  const auto is_of_session = [&](const auto& held) { return held.session == session_id; };
-  std::erase_if(state.resumed_sessions, is_of_session);
-  std::erase_if(state.ended_while_held, is_of_session);
-  if (const auto record = state.take_session(session_id)) {
-    if (record->is_host) {
-      co_await state.update([&](EngineSharedState& shared) { show_ready(shared.status, message); });
-    } else {
-      co_await fail_outgoing_session(state.registration, record->peer_id, std::move(message));
-    }
-  }
-  co_await state.update([&](EngineSharedState& shared) { shared.status.reconnecting = is_reconnecting(state); });
+async::Awaitable<bool> is_shown_as_active(const RegistrationState& state, const PeerSessionRecord& record) {
+  bool is_active = false;
+  co_await state.update([&](EngineSharedState& shared) {
+    const SessionEntry* entry = record.is_host ? nullptr : find_session_entry(shared.sessions, record.peer_id);
+    is_active =
+        record.is_host ? shared.status.phase == Phase::active : entry != nullptr && session_entry_is_active(*entry);
+  });
+  co_return is_active;
 }
 
 async::Awaitable<bool> queue_ask_again(RegistrationState& state, Uuid entry) {

@@ -20,8 +20,8 @@ async::Awaitable<> bind_session_record(const Registration& registration, const P
 /// Shows that this computer is in no session any more and can be reached.
 void show_ready(session::EngineStatus& status, std::string message);
 
-/// Gives up a session that was to go on after a reconnect, whichever side lost it.
-async::Awaitable<> end_held_session(RegistrationState& state, Uuid session_id, std::string message);
+/// Whether the application sees the session as one that runs.
+async::Awaitable<bool> is_shown_as_active(const RegistrationState& state, const PeerSessionRecord& record);
 
 /// Asks again for the session `entry`, whose host went away. False when that is of no use without the person.
 async::Awaitable<bool> queue_ask_again(RegistrationState& state, Uuid entry);

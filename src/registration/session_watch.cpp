@@ -16,15 +16,11 @@ using namespace std::chrono_literals;
 using session::EngineSharedState;
 using session::SessionEntry;
 
-bool is_held(const RegistrationState& state, const Uuid& session) {
-  return std::ranges::any_of(state.resumed_sessions, [&](const auto& held) { return held.session == session; });
-}
-
 /// True when the session had come to its end.
 async::Awaitable<bool> end_when_due(RegistrationState& state, PeerSessionRecord& record) {
   const BootInstant now = state.now().instant;
   const Uuid session = record.session_id();
-  if (is_held(state, session)) co_return false;
+  if (state.is_held(session)) co_return false;
   if (record.is_stopped() && !record.is_launched()) {
     co_await withdraw_session(state, record, record.is_host && record.consent == Consent::asking);
     co_await forget_session(state, session, "Invitation stopped locally; ready for a new connection");
@@ -97,7 +93,7 @@ async::Awaitable<> watch_further_sessions(RegistrationState& state) {
   for (const Uuid& session : sessions) {
     PeerSessionRecord* record = state.line.find_session_by_connection(session);
     if (record == nullptr || co_await end_when_due(state, *record)) continue;
-    if (!is_held(state, record->session_id())) co_await renew_when_due(state, *record);
+    if (!state.is_held(record->session_id())) co_await renew_when_due(state, *record);
   }
 }
 

@@ -2,20 +2,6 @@
 #include "registration/peer_identity.hpp"
 
 namespace zelto::registration {
-namespace {
-
-constexpr std::size_t most_pending_signals = 32;
-
-PublicKey verify_peer(const RegistrationState& state, const PeerSessionRecord& record,
-                      const wire::DeviceTicket& ticket) {
-  const auto& keys = state.device.authority_keys;
-  return record.switched_sides
-             ? verify_switched_side_identity(ticket, record.peer_connection_id, *record.peer_ticket, keys)
-             : verify_requester_identity(ticket, record.peer_connection_id, state.device.enrollment.identity,
-                                         record.is_host, keys);
-}
-
-}  // namespace
 
 async::Awaitable<> handle(RegistrationState& state, command::PeerSignal command) {
   const PeerSessionRecord* record = state.find_connection(command.session);
@@ -42,7 +28,7 @@ async::Awaitable<> handle(RegistrationState& state, server::PeerRenewed message)
   }
   require(record->peer_ticket.has_value(), "Peer identity has not been authenticated");
   const wire::DeviceTicket& known = *record->peer_ticket;
-  require(verify_peer(state, *record, message.identity) == record->verified_peer &&
+  require(verify_peer_identity(message.identity, *record, state.device) == record->verified_peer &&
               identity_matches_expected(message.identity, known),
           "Peer account, enrollment or authorization changed");
   // An older one may have been on its way.

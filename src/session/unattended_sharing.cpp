@@ -21,7 +21,7 @@ async::Awaitable<> write_marker(bool off) {
 }
 
 async::Awaitable<> check_display(std::shared_ptr<platform::Seat> seat, std::string source) {
-  require(source != "qa-relay-fixture", "The view-only QA test window is unavailable");
+  require(source != test_display, "The view-only QA test window is unavailable");
   bool is_there = false;
   try {
     is_there = co_await async::blocking([=] { return media::display_is_available(*seat, source); });

@@ -30,7 +30,7 @@ TicketProof sign_proof(const DeviceLoginChallenge& challenge, std::uint64_t issu
 /// In seconds; 0 for tickets that are never valid.
 std::uint64_t longest_lifetime(const DeviceTicket& ticket) {
   if (ticket.version == 1) return 900;
-  if (ticket.version == 2 && !ticket.staff) return 120;
+  if (ticket.version == startup_host_ticket && !ticket.staff) return 120;
   return 0;
 }
 

@@ -33,6 +33,9 @@ constexpr auto json_record(json::Tag<DeviceLoginChallenge>) {
                              json::field("generation", &DeviceLoginChallenge::generation));
 }
 
+/// The `version` of a ticket for always-on hosting, which works without a signed-in person.
+constexpr std::uint16_t startup_host_ticket = 2;
+
 /// The identity authority's word for a device. Times are seconds since 1970.
 struct DeviceTicket {
   std::uint16_t version = 0;
