@@ -20,8 +20,8 @@ bool fits(std::uint64_t width, std::uint64_t height, PictureLimit limit) {
 
 /// Whether the pictures that the parameter set announces may be decoded.
 std::optional<DecoderError> refusal(BytesView sps_bytes, PictureLimit limit) {
-  const auto sps = read_baseline_sps(sps_bytes);
-  if (!sps) return DecoderError::invalid_access_unit;
+  const auto sps = read_h264_sps(sps_bytes);
+  if (!sps || sps->profile != H264Sps::baseline) return DecoderError::invalid_access_unit;
   const auto size = sps->picture_size();
   // The decoder's memory grows with the whole blocks, also where cropping hides them.
   const bool allowed = size && fits(size->width, size->height, limit) && sps->frame_mbs_only &&

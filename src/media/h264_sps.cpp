@@ -3,8 +3,6 @@
 namespace zelto::media {
 namespace {
 
-constexpr std::uint32_t baseline_profile = 66;
-
 /// Reads the bits of a NAL unit without its emulation prevention bytes. Once a read fails, all later ones fail too.
 class BitReader {
 public:
@@ -65,6 +63,30 @@ private:
 
 constexpr std::uint64_t any_number = 0xfffffffe;
 
+std::int64_t signed_number(BitReader& in) {
+  const auto code = static_cast<std::int64_t>(in.number(any_number));
+  return code % 2 == 0 ? -(code / 2) : (code + 1) / 2;
+}
+
+/// Each number of a list is told by its difference to the one before; 0 ends the list early.
+void skip_scaling_list(BitReader& in, int size) {
+  std::int64_t last = 8;
+  for (int i = 0; i < size && last != 0 && !in.failed(); ++i) last = (last + signed_number(in)) & 0xff;
+}
+
+/// What only the High profile has. Its samples have 8 bits.
+bool read_high_profile(BitReader& in, H264Sps& sps) {
+  sps.chroma_format = static_cast<std::uint8_t>(in.number(1));
+  const bool has_usual_depth = in.number(any_number) == 0 && in.number(any_number) == 0;
+  in.flag();  // qpprime_y_zero_transform_bypass_flag
+  if (in.flag()) {
+    for (int list = 0; list < 8; ++list) {
+      if (in.flag()) skip_scaling_list(in, list < 6 ? 16 : 64);
+    }
+  }
+  return has_usual_depth;
+}
+
 void skip_picture_order(BitReader& in) {
   const std::uint64_t type = in.number(2);
   if (type == 0) {
@@ -87,29 +109,34 @@ std::optional<H264Sps::Size> H264Sps::picture_size() const {
   return Size{width - cropped_columns, height - cropped_rows};
 }
 
-std::optional<H264Sps> read_baseline_sps(BytesView nal) {
+std::optional<H264Sps> read_h264_sps(BytesView nal) {
   if (nal.empty()) return std::nullopt;
   BitReader in(nal.subspan(1));
-  if (in.bits(8) != baseline_profile) return std::nullopt;
+  H264Sps sps;
+  sps.profile = static_cast<std::uint8_t>(in.bits(8));
+  if (sps.profile != H264Sps::baseline && sps.profile != H264Sps::main && sps.profile != H264Sps::high) {
+    return std::nullopt;
+  }
   in.bits(16);    // constraint flags, level
   in.number(31);  // seq_parameter_set_id
+  if (sps.profile == H264Sps::high && !read_high_profile(in, sps)) return std::nullopt;
   in.number(12);  // log2_max_frame_num_minus4
   skip_picture_order(in);
   in.number(16);  // max_num_ref_frames
   in.flag();      // gaps_in_frame_num_value_allowed_flag
 
-  H264Sps sps;
   sps.width_in_mbs = in.number(any_number) + 1;
   sps.height_in_map_units = in.number(any_number) + 1;
   sps.frame_mbs_only = in.flag();
   if (!sps.frame_mbs_only) in.flag();  // mb_adaptive_frame_field_flag
   in.flag();                           // direct_8x8_inference_flag
   if (in.flag()) {
-    // Baseline has half as many chroma samples in both directions, so cropping counts pairs of pixels.
+    // Colors have half as many samples in both directions, so cropping counts pairs of pixels.
+    const std::uint64_t unit = sps.chroma_format == 0 ? 1 : 2;
     const std::uint64_t left = in.number(any_number);
-    sps.cropped_columns = 2 * (left + in.number(any_number));
+    sps.cropped_columns = unit * (left + in.number(any_number));
     const std::uint64_t top = in.number(any_number);
-    sps.cropped_rows = (sps.frame_mbs_only ? 2 : 4) * (top + in.number(any_number));
+    sps.cropped_rows = unit * (sps.frame_mbs_only ? 1 : 2) * (top + in.number(any_number));
   }
   if (in.failed()) return std::nullopt;
   return sps;

@@ -7,13 +7,17 @@
 
 namespace zelto::media {
 
-/// What a Baseline sequence parameter set says about the size of its pictures.
+/// What a sequence parameter set says about its pictures.
 struct H264Sps {
+  static constexpr std::uint8_t baseline = 66, main = 77, high = 100;
+
   struct Size {
     std::uint64_t width;
     std::uint64_t height;
   };
 
+  std::uint8_t profile = 0;
+  std::uint8_t chroma_format = 1;  // 0: without colors
   std::uint64_t width_in_mbs = 0;
   std::uint64_t height_in_map_units = 0;
   bool frame_mbs_only = false;
@@ -24,7 +28,7 @@ struct H264Sps {
   std::optional<Size> picture_size() const;
 };
 
-/// Reads the NAL unit with its header byte. Nothing when it is malformed or of another profile.
-std::optional<H264Sps> read_baseline_sps(BytesView nal);
+/// Reads the NAL unit with its header byte. Nothing when it is malformed or of none of these profiles.
+std::optional<H264Sps> read_h264_sps(BytesView nal);
 
 }  // namespace zelto::media

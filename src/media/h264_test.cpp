@@ -81,7 +81,7 @@ TEST(H264Sps, TellsTheSizeThatAnEncoderWasGiven) {
     auto encoder = open_software_encoder({width, height, 30, 1'000'000});
     const auto frame = encoder->encode_software_frame(test_pictures::text(width, height), 0, PictureKind::usual);
     const auto sps_bytes = h264_annexb_to_avcc((*frame)->annexb)->sps;
-    const auto sps = read_baseline_sps(sps_bytes);
+    const auto sps = read_h264_sps(sps_bytes);
     ASSERT_TRUE(sps);
     ASSERT_TRUE(sps->picture_size());
     EXPECT_EQ(width, sps->picture_size()->width);
@@ -90,7 +90,23 @@ TEST(H264Sps, TellsTheSizeThatAnEncoderWasGiven) {
     EXPECT_TRUE(sps->frame_mbs_only);
 
     // The size is told in the first half; a set cut off before it is no set.
-    for (std::size_t length = 0; length <= 6; ++length) EXPECT_FALSE(read_baseline_sps(sps_bytes.first(length)));
+    for (std::size_t length = 0; length <= 6; ++length) EXPECT_FALSE(read_h264_sps(sps_bytes.first(length)));
+  }
+}
+
+TEST(H264Sps, ReadsWhatGraphicsCardsSend) {
+  const std::tuple<Bytes, std::uint64_t, std::uint64_t> cases[] = {
+      {{0x67, 0x64, 0x00, 0x20, 0xac, 0xd9, 0x40, 0x56, 0x06, 0x1e, 0x6f, 0x01, 0x10}, 1366, 768},
+      {{0x67, 0x64, 0x00, 0x0b, 0xac, 0xd9, 0x47, 0x0d, 0x78, 0x88, 0x8c, 0x04, 0x40}, 98, 402},
+      {{0x67, 0x64, 0x00, 0x0b, 0xf3, 0x65, 0x1c, 0x35, 0xe3, 0xe3, 0xf0, 0x16, 0xc8}, 98, 402},  // without colors
+  };
+  for (const auto& [bytes, width, height] : cases) {
+    const auto sps = read_h264_sps(bytes);
+    ASSERT_TRUE(sps);
+    ASSERT_TRUE(sps->picture_size());
+    EXPECT_EQ(sps->profile, H264Sps::high);
+    EXPECT_EQ(sps->picture_size()->width, width);
+    EXPECT_EQ(sps->picture_size()->height, height);
   }
 }
 
@@ -102,12 +118,12 @@ TEST(H264Sps, RefusesWhatItCannotTrust) {
     append(all, rest);
     return all;
   };
-  EXPECT_FALSE(read_baseline_sps(with(Bytes(60'000, 0))));                           // a number without an end
-  EXPECT_FALSE(read_baseline_sps({}));                                               // nothing at all
-  EXPECT_FALSE(read_baseline_sps(Bytes{0x67, 100, 0, 40, 0xff, 0xff, 0xff, 0xff}));  // High profile
+  EXPECT_FALSE(read_h264_sps(with(Bytes(60'000, 0))));                           // a number without an end
+  EXPECT_FALSE(read_h264_sps({}));                                               // nothing at all
+  EXPECT_FALSE(read_h264_sps(Bytes{0x67, 100, 0, 40, 0xff, 0xff, 0xff, 0xff}));  // High profile
 
   // One block each way, and cropping that takes away more than that: 8 pairs left and right
-  const auto cropped = read_baseline_sps(with({0b11011010, 0b01111100, 0b01001000, 0b10011101}));
+  const auto cropped = read_h264_sps(with({0b11011010, 0b01111100, 0b01001000, 0b10011101}));
   ASSERT_TRUE(cropped);
   EXPECT_EQ(32u, cropped->cropped_columns);
   EXPECT_FALSE(cropped->picture_size());
