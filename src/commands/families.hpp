@@ -13,6 +13,7 @@ extern const CommandFamily device_commands;
 extern const CommandFamily file_commands;
 extern const CommandFamily meeting_commands;
 extern const CommandFamily platform_commands;
+extern const CommandFamily recording_commands;
 extern const CommandFamily registration_commands;
 extern const CommandFamily removal_commands;
 extern const CommandFamily session_commands;

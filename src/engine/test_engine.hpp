@@ -91,9 +91,9 @@ private:
     static constexpr commands::Command test_commands[] = {commands::command<find_core>("find_core"),
                                                           commands::command<run_change>("change"),
                                                           commands::command<run_register_change>("register_change")};
-    static const commands::CommandFamily families[] = {commands::chat_commands, commands::file_commands,
-                                                       commands::session_commands, commands::platform_commands,
-                                                       test_commands};
+    static const commands::CommandFamily families[] = {commands::chat_commands,      commands::file_commands,
+                                                       commands::recording_commands, commands::session_commands,
+                                                       commands::platform_commands,  test_commands};
     return families;
   }
 };

@@ -1,36 +1,28 @@
 #include "media/mp4_film.hpp"
 
-#include <gmock/gmock.h>
+#include <gtest/gtest.h>
 
-#include <cstdio>
-#include <cstdlib>
 #include <filesystem>
 #include <fstream>
 
 #include "media/encoder_software.hpp"
 #include "media/encoder_test_pictures.hpp"
 #include "media/h264_access_unit.hpp"
+#include "support/played_film.hpp"
 
 namespace zelto::media {
 namespace {
 
-std::string output_of(const std::string& command) {
-  std::string output;
-  FILE* const pipe = ::popen((command + " 2>&1").c_str(), "r");
-  for (int byte = 0; (byte = std::fgetc(pipe)) != EOF;) output += static_cast<char>(byte);
-  ::pclose(pipe);
-  return output;
-}
-
-/// What two programs of others make of a film: its size, and how many pictures it has and until when they are shown.
-std::string played(const Bytes& film) {
+void expect_plays(const Bytes& film, double seconds, int pictures, bool without_complaint = true) {
   const std::string file = testing::TempDir() + "film.mp4";
   std::ofstream(file, std::ios::binary).write(as_text(film).data(), static_cast<std::streamsize>(film.size()));
-  const std::string told = output_of(
-      "ffprobe -v error -count_frames -of csv=p=0 -show_entries stream=width,height,nb_read_frames,duration " + file);
-  const std::string complaints = output_of("ffmpeg -v warning -xerror -i " + file + " -f null -");
+  const test::PlayedFilm played(file);
   std::filesystem::remove(file);
-  return told + complaints;
+  EXPECT_EQ(played.width, 322);
+  EXPECT_EQ(played.height, 242);
+  EXPECT_EQ(played.seconds, seconds);
+  EXPECT_EQ(played.pictures, pictures);
+  if (without_complaint) EXPECT_EQ(played.complaints, "");
 }
 
 void put(Bytes& file, const Mp4Film::Correction& correction) {
@@ -58,19 +50,19 @@ TEST(Mp4Film, can_be_played_at_each_stage) {
     film->add_fragment(file.size(), pictures);
     append(file, fragment);
     pictures.clear();
-    if (number == 9) EXPECT_EQ(played(file), "322,242,1.000000,10\n");
+    if (number == 9) expect_plays(file, 1, 10);
   }
   now += 20 * tick;
   put(file, film->show_last_until(now));
-  EXPECT_EQ(played(file), "322,242,5.000000,30\n");
-  Bytes cut(file.begin(), file.end() - 10'000);
-  EXPECT_THAT(played(cut), testing::ContainsRegex("322,242,.*,2[0-9]\n")) << "killed in the middle of a fragment";
+  expect_plays(file, 5, 30);
+  const Bytes cut(file.begin(), file.end() - 10'000);
+  expect_plays(cut, 5, 29, false);
 
   const std::size_t end_of_fragments = file.size();
   append(file, film->index(now));
-  EXPECT_EQ(played(file).substr(0, 20), "322,242,5.000000,30\n") << "before its fragments are joined";
+  expect_plays(file, 5, 30, false);
   put(file, Mp4Film::join_fragments(end_of_fragments));
-  EXPECT_EQ(played(file), "322,242,5.000000,30\n");
+  expect_plays(file, 5, 30);
 }
 
 }  // namespace

@@ -45,13 +45,14 @@ struct TemporaryName {
   std::string_view prefix;
   std::string random;
   std::string_view suffix;
+  bool keeps_abandoned = false;  // what programs that were killed left under such names is still of use
 };
 
 /// A file that gets its name when it is whole. Until then it stands beside its future place under a temporary name, and
 /// only its owner can read it.
 class UnpublishedFile {
 public:
-  /// Creates it, and deletes what programs that were killed left in the folder under such names.
+  /// Creates it, and deletes what programs that were killed left in the folder under such names, unless that is of use.
   UnpublishedFile(const std::filesystem::path& folder, const TemporaryName& name);
   UnpublishedFile(UnpublishedFile&&) noexcept;
   UnpublishedFile& operator=(UnpublishedFile&&) noexcept;
@@ -61,6 +62,8 @@ public:
   /// On their way to the disk from then on, so that `flush` finds little left to do.
   void write(std::uint64_t position, BytesView bytes);
   void flush();
+  /// Leaves only the beginning.
+  void cut(std::uint64_t size);
 
   std::uint64_t size() const;
   std::size_t read(std::uint64_t position, std::span<std::uint8_t> bytes) const;

@@ -25,17 +25,22 @@ public:
   using Witness = std::function<void(const ReceivedUnit&)>;
   void add_witness(Witness witness) { witnesses_.push_back(std::move(witness)); }
 
+  /// Whether there was one yet, be it before anybody looked.
+  bool has_begun() const { return has_begun_; }
+
   /// Asks the host for a picture with which a new film can begin. Usable from every thread, and as often as one likes.
   void request_key_frame() { key_frame_wanted_.notify(); }
 
   // For who receives the video:
-  void show(const ReceivedUnit& unit) const {
+  void show(const ReceivedUnit& unit) {
+    has_begun_ = true;
     for (const Witness& witness : witnesses_) witness(unit);
   }
   async::Notifier& key_frame_wanted() { return key_frame_wanted_; }
 
 private:
   std::vector<Witness> witnesses_;
+  bool has_begun_ = false;
   async::Notifier key_frame_wanted_;
 };
 

@@ -254,15 +254,31 @@ void RecordingRegistry::stop_lease(std::uint64_t token) {
 
 async::Awaitable<> RecordingRegistry::guard_renewal(std::weak_ptr<RecordingRegistry> registry, std::uint64_t token,
                                                     Instant deadline) {
-  co_await take(async::at(deadline + std::chrono::milliseconds(200)));
+  const Instant end = deadline + std::chrono::milliseconds(200);
+  const auto waits = [&] {
+    const auto found = registry.lock();
+    return found && found->awaits_connection(token);
+  };
+  while (SteadyClock::now() < end && waits()) {
+    co_await take(async::at(std::min(end, SteadyClock::now() + std::chrono::seconds(1))));
+  }
   if (const auto found = registry.lock()) found->stop_lease(token);
+}
+
+/// False when another one came already, and when the session has ended.
+bool RecordingRegistry::awaits_connection(std::uint64_t token) {
+  return look_or(false, [&] {
+    const auto entries = entries_.lock(unavailable);
+    const Entry* entry = find_lease(*entries, token);
+    return entry != nullptr && entry->frames && entry->permission();
+  });
 }
 
 void RecordingRegistry::release_recording_lease(std::uint64_t token) {
   const auto deadline = look_or(std::nullopt, [&]() -> std::optional<Instant> {
     const auto entries = entries_.lock(unavailable);
     const Entry* entry = find_lease(*entries, token);
-    return entry != nullptr && entry->frames ? entry->deadline : std::nullopt;
+    return entry != nullptr && entry->frames && entry->permission() ? entry->deadline : std::nullopt;
   });
   if (!deadline || *deadline <= SteadyClock::now()) return stop_lease(token);
   try {

@@ -43,7 +43,7 @@ using RecordingWriter = std::function<async::Awaitable<>(
 class RecordingRegistry;
 
 /// The right of one connection to bring the video of a recorded session. When it goes, the recording ends, unless the
-/// session is about to get another connection.
+/// session may get another connection.
 class RecordingLease {
 public:
   RecordingLease() = default;
@@ -121,6 +121,7 @@ private:
   void feed(std::uint64_t token, BytesView access_unit, std::uint64_t media_time, std::uint16_t width,
             std::uint16_t height);
   void release_recording_lease(std::uint64_t token);
+  bool awaits_connection(std::uint64_t token);
   void stop_lease(std::uint64_t token);
 
   async::Guarded<std::vector<OwnerThread>> writers_;  // locked before the entries

@@ -1,10 +1,13 @@
 #include <gmock/gmock.h>
 
 #include <chrono>
+#include <thread>
 
+#include "base/error.hpp"
 #include "platform/scripted/virtual_server.hpp"
 #include "platform/scripted/watcher_window.hpp"
 #include "support/local_services.hpp"
+#include "support/played_film.hpp"
 #include "support/signed_in_computer.hpp"
 #include "support/test_home.hpp"
 
@@ -48,6 +51,61 @@ TEST_F(Session, one_person_types_on_the_computer_of_another) {
   window.events_until([](const auto& events) { return events.back() == "key release Shift_L"; });
   EXPECT_THAT(window.held_down(), testing::IsEmpty());
   EXPECT_TRUE(host_.quit());
+}
+
+TEST_F(Session, is_kept_as_a_film) {
+  platform::WatcherWindow window(screen_.display());
+  const std::string session = agree_to_session(viewer_, host_).id;
+  const auto ask = [&](std::string_view command, const std::filesystem::path& path) {
+    try {
+      viewer_.call(command, json::object({{"session", session}, {"path", path.string()}}));
+      return std::string("fine");
+    } catch (const EngineError& refusal) {
+      return std::string(refusal.what());
+    }
+  };
+  const auto wait_until = [&](std::string_view phase) {
+    json::Value shown;
+    for (const Instant end = SteadyClock::now() + 20s; SteadyClock::now() < end; std::this_thread::sleep_for(20ms)) {
+      shown = viewer_.status();
+      if (shown["recording"]["phase"].text() == phase) break;
+    }
+    EXPECT_EQ(shown["recording"]["phase"].text(), phase);
+    return shown;
+  };
+  ASSERT_TRUE(viewer_.next_picture(session, 20s));
+  wait_until("ready");
+  EXPECT_EQ(ask("remote_record_stop", {}), "There is no recording to stop");
+  EXPECT_EQ(ask("remote_record_start", "visit.mp4"), "Choose where to save the recording");
+  EXPECT_EQ(ask("remote_record_start", home_), "Choose a new filename for the recording");
+  EXPECT_EQ(ask("remote_record_start", home_ / "visit.mov"), "fine");
+  EXPECT_EQ(wait_until("error")["recording"]["message"].text(), "Choose a filename ending in .mp4");
+
+  EXPECT_EQ(ask("remote_record_start", home_ / "visit.MP4"), "fine");
+  wait_until("recording");  // though the screen stands still
+  const Instant start = SteadyClock::now();
+  EXPECT_EQ(ask("remote_record_start", home_ / "more.mp4"), "Recording permission expired");
+  for (int step = 0; step < 40; ++step) {
+    window.paint({0, 0, 1280, 800}, step * 5);
+    std::this_thread::sleep_for(50ms);
+  }
+  EXPECT_EQ(ask("remote_record_stop", {}), "fine");
+  const double seconds = std::chrono::duration<double>(SteadyClock::now() - start).count();
+  EXPECT_EQ(json::write(wait_until("saved")["recording_parts"]),
+            json::write(json::Value::Array{(home_ / "visit.MP4").string()}));
+  const PlayedFilm film(home_ / "visit.MP4");
+  EXPECT_EQ(film.width, 1280);
+  EXPECT_EQ(film.height, 800);
+  EXPECT_NEAR(film.seconds, seconds, 0.5);
+  EXPECT_GT(film.pictures, 20);
+  EXPECT_EQ(film.complaints, "");
+
+  EXPECT_EQ(ask("remote_record_start", home_ / "last.mp4"), "fine");
+  wait_until("recording");
+  EXPECT_TRUE(viewer_.quit());
+  const PlayedFilm last(home_ / "last.mp4");
+  EXPECT_GT(last.pictures, 0);
+  EXPECT_EQ(last.complaints, "");
 }
 
 }  // namespace

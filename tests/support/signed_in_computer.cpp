@@ -64,7 +64,8 @@ AgreedSession agree_to_session(SignedInComputer& viewer, SignedInComputer& host)
                                                                       {"confirm", true},
                                                                       {"control", true},
                                                                       {"clipboard", true},
-                                                                      {"files", true}})}}));
+                                                                      {"files", true},
+                                                                      {"recording", true}})}}));
   return {std::move(id), agreed};
 }
 

@@ -6,6 +6,7 @@
 #include "features/files/file_channel.hpp"
 #include "features/input/input_sender.hpp"
 #include "features/pointer/pointer_shape.hpp"
+#include "features/recording/recording_feed.hpp"
 #include "host/remote_input.hpp"
 #include "host/viewer_wishes.hpp"
 #include "peer/session/idle_limit.hpp"
@@ -21,6 +22,7 @@ void start_features(const session::LiveConnection& connection, async::TaskGroup&
   } else {
     tasks.start(features::send_input(connection));
     tasks.start(features::send_clipboard_requests(connection));
+    tasks.start(features::feed_recording(connection));
   }
   tasks.start(features::share_pointer_shape(connection));
   tasks.start(features::run_chat_task(connection));

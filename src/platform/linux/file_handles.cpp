@@ -7,6 +7,7 @@
 #include <sys/stat.h>
 #include <unistd.h>
 
+#include <algorithm>
 #include <cerrno>
 #include <cstdio>
 #include <cstdlib>
@@ -149,7 +150,7 @@ std::size_t SourceFile::read(std::uint64_t position, std::span<std::uint8_t> byt
 struct UnpublishedFile::State {
   State(const std::filesystem::path& path, const TemporaryName& temporary)
       : folder(open_folder(path)), name(fmt::format("{}{}{}", temporary.prefix, temporary.random, temporary.suffix)) {
-    remove_abandoned(folder, temporary);
+    if (!temporary.keeps_abandoned) remove_abandoned(folder, temporary);
     file = Descriptor(::openat(folder, name.c_str(), O_RDWR | O_CREAT | O_EXCL | O_NOFOLLOW | O_CLOEXEC, 0600));
     if (file < 0) fail(Step::create);
     ::flock(file, LOCK_EX | LOCK_NB);
@@ -185,6 +186,11 @@ void UnpublishedFile::write(std::uint64_t position, BytesView bytes) {
 
 void UnpublishedFile::flush() {
   if (::fsync(state_->file) != 0) fail(Step::flush);
+}
+
+void UnpublishedFile::cut(std::uint64_t size) {
+  if (::ftruncate(state_->file, static_cast<off_t>(size)) != 0) fail(Step::write);
+  state_->written_until = std::min(state_->written_until, size);
 }
 
 std::uint64_t UnpublishedFile::size() const {

@@ -1,0 +1,160 @@
+#include <gtest/gtest.h>
+#include <sys/resource.h>
+
+#include <chrono>
+#include <csignal>
+
+#include "base/error.hpp"
+#include "features/recording/film_files.hpp"
+#include "media/encoder_software.hpp"
+#include "media/encoder_test_pictures.hpp"
+#include "support/played_film.hpp"
+#include "support/test_home.hpp"
+
+namespace zelto::features {
+namespace {
+
+using namespace std::chrono_literals;
+using media::PictureKind;
+
+/// A screen that shows ten new pictures a second, and a recording of it.
+class Film : public test::TestHome {
+protected:
+  void set_size(std::uint32_t width, std::uint32_t height) {
+    encoder_ = media::open_software_encoder({width, height, 10, 1'000'000}).value();
+    width_ = width, height_ = height;
+  }
+
+  session::RecordingFrame next_frame(PictureKind kind = PictureKind::usual) {
+    const auto picture = media::test_pictures::video(width_, height_, ++number_);
+    const auto frame = encoder_->encode_software_frame(picture, number_ * 100, kind).value();
+    session::RecordingFrame made{frame->annexb, now_, media_time_, 1, 1, lease_};
+    pass(100ms);
+    return made;
+  }
+  void pass(std::chrono::milliseconds time) {
+    now_ += time;
+    media_time_ += 90 * time.count();
+  }
+
+  void show(int pictures) {
+    for (int i = 0; i < pictures; ++i) editor_.add(next_frame(i == 0 ? PictureKind::keyframe : PictureKind::usual));
+  }
+
+  void store(std::vector<FilmPortion> portions) {
+    for (const FilmPortion& portion : portions) files_.store(portion);
+  }
+  void end() {
+    store(editor_.take_end(now_));
+    files_.check_names();
+  }
+
+  void expect_film(const std::string& name, double seconds, int pictures, int width = 322) const {
+    SCOPED_TRACE(name);
+    const test::PlayedFilm film(home_ / name);
+    EXPECT_EQ(film.width, width);
+    EXPECT_NEAR(film.seconds, seconds, 0.0001);
+    EXPECT_EQ(film.pictures, pictures);
+    EXPECT_EQ(film.complaints, "");
+  }
+
+  const std::shared_ptr<session::RecordingProgress> progress_ = std::make_shared<session::RecordingProgress>();
+  FilmEditor editor_;
+  FilmFiles files_{home_ / "a.mp4", progress_};
+  std::optional<media::SoftwareEncoder> encoder_;
+  std::uint32_t width_ = 0, height_ = 0;
+  std::size_t number_ = 0;
+  Instant now_ = SteadyClock::now();
+  std::uint64_t media_time_ = 1'000'000;
+  std::uint64_t lease_ = 7;
+};
+
+TEST_F(Film, lasts_as_long_as_what_it_shows) {
+  set_size(322, 242);
+  next_frame();
+  editor_.add(next_frame());
+  EXPECT_FALSE(editor_.has_begun()) << "without a keyframe";
+  show(10);
+  store(editor_.take_portions(now_));
+  pass(5s);
+  store(editor_.take_portions(now_));
+  editor_.add(next_frame());  // after 6 s
+  EXPECT_FALSE(editor_.wants_keyframe() || editor_.is_partial());
+
+  ++lease_;  // the next connection has a clock of its own
+  media_time_ = 5;
+  now_ += 1900ms;
+  editor_.add(next_frame());
+  EXPECT_TRUE(editor_.wants_keyframe());
+  show(10);  // after 8.1 s
+  EXPECT_FALSE(editor_.wants_keyframe() || editor_.is_partial());
+
+  session::RecordingFrame spoiled = next_frame();
+  spoiled.access_unit[0] = 1;
+  editor_.add(spoiled);
+  EXPECT_TRUE(editor_.wants_keyframe() && editor_.is_partial());
+  editor_.add(next_frame());
+  show(5);
+  EXPECT_FALSE(editor_.wants_keyframe());
+  pass(2s);
+  end();
+  expect_film("a.mp4", 11.8, 26);
+  EXPECT_EQ(names_in(home_), std::vector<std::string>{"a.mp4"});
+}
+
+TEST_F(Film, goes_on_in_another_file_when_the_size_changes) {
+  std::ofstream(home_ / "a-part2.mp4") << "somebody's own";
+  set_size(322, 242);
+  show(10);
+  pass(1s);
+  set_size(402, 98);
+  show(5);
+  end();
+  expect_film("a.mp4", 2, 10);
+  expect_film("a-part3.mp4", 0.5, 5, 402);
+  EXPECT_EQ(content(home_ / "a-part2.mp4"), "somebody's own");
+  EXPECT_EQ(progress_->parts.get(), (std::vector{home_ / "a.mp4", home_ / "a-part3.mp4"}));
+}
+
+TEST_F(Film, is_not_lost_when_somebody_takes_its_name) {
+  set_size(322, 242);
+  show(10);
+  store(editor_.take_portions(now_));
+  std::ofstream(home_ / "a.mp4") << "somebody's own";
+  EXPECT_THROW(end(), EngineError);
+  EXPECT_EQ(content(home_ / "a.mp4"), "somebody's own");
+  expect_film("a-part2.mp4", 1, 10);
+  EXPECT_EQ(names_in(home_).size(), 2u);
+}
+
+TEST_F(Film, keeps_what_is_whole_when_the_disk_is_full) {
+  std::signal(SIGXFSZ, SIG_IGN);
+  set_size(322, 242);
+  for (const char* name : {"with room for an index.mp4", "without.mp4"}) {
+    FilmEditor editor;
+    FilmFiles files(home_ / name, progress_);
+    const auto show = [&](int pictures) {
+      for (int i = 0; i < pictures; ++i) editor.add(next_frame(i == 0 ? PictureKind::keyframe : PictureKind::usual));
+      for (const FilmPortion& portion : editor.take_portions(now_)) files.store(portion);
+    };
+    show(10);
+    rlimit usual{};
+    ::getrlimit(RLIMIT_FSIZE, &usual);
+    const std::filesystem::path file = home_ / names_in(home_).back();
+    const rlimit full{std::filesystem::file_size(file) + (name[4] == ' ' ? 5'000 : 10), usual.rlim_max};
+    ::setrlimit(RLIMIT_FSIZE, &full);
+    std::string failure;
+    try {
+      show(20);
+    } catch (const EngineError& error) {
+      failure = error.what();
+    }
+    ::setrlimit(RLIMIT_FSIZE, &usual);
+    EXPECT_EQ(failure, "Could not write the recording video");
+    expect_film(name, 1, 10);
+  }
+  EXPECT_EQ(names_in(home_).size(), 2u);
+}
+
+}  // namespace
+}  // namespace zelto::features
