@@ -19,5 +19,6 @@ extern const CommandFamily removal_commands;
 extern const CommandFamily session_commands;
 extern const CommandFamily settings_commands;
 extern const CommandFamily staff_commands;
+extern const CommandFamily update_commands;
 
 }  // namespace zelto::commands

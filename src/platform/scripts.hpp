@@ -10,7 +10,14 @@ namespace zelto::platform {
 /// The command that runs a script in the shell of this system.
 CommandLine shell_command(std::string script);
 
-// Scripts that look after a computer, in the language of that shell. They change nothing but caches.
+// Scripts that look after a computer, in the language of that shell.
+
+/// Waits for the application to end, or ends it after ten seconds, lets an installer replace it and starts it again.
+/// It is told by variables: ZELTO_UPDATE_PID is the application's process, ZELTO_UPDATE_APP its program,
+/// ZELTO_UPDATE_FILE the installer and ZELTO_UPDATE_LOG where each step is noted.
+std::string update_installer_script();
+
+// The others change nothing but caches.
 
 /// One of "system_info", "network_check", "disk_health", "top_processes" and "flush_dns". The host is one whose address
 /// every computer should be able to look up.

@@ -1,5 +1,7 @@
 #include "platform/running_program.hpp"
 
+#include <unistd.h>
+
 #include <fstream>
 #include <string>
 #include <system_error>
@@ -18,6 +20,10 @@ std::filesystem::path running_program() {
   constexpr std::string_view replaced = " (deleted)";
   if (name.ends_with(replaced) && !std::filesystem::exists(program, failure)) name.remove_suffix(replaced.size());
   return name;
+}
+
+int process_id() {
+  return ::getpid();
 }
 
 bool started_with_argument(std::string_view argument) {

@@ -64,6 +64,47 @@ if [ -e /run/reboot-required ]; then pending=true; else pending=false; fi
 printf '"pending_reboot":%s}' $pending
 )sh";
 
+// What counts is when a process began, since its number may be another's by now. One that ended and that nobody asked
+// for its result has the state Z. The helper is known by its file: the system cuts names at 15 bytes.
+constexpr std::string_view update_installer = R"sh(
+began() {
+  stat=$(cat "/proc/$1/stat") || return
+  set -- ${stat##*) }
+  [ "$1" = Z ] || echo "${20}"
+}
+is_running() {
+  [ -n "$application" ] && [ "$(began "$ZELTO_UPDATE_PID")" = "$application" ]
+}
+log() {
+  echo "$1 $(date +%s%3N)" >>"$ZELTO_UPDATE_LOG"
+}
+
+application=$(began "$ZELTO_UPDATE_PID")
+checks=0
+while [ $checks -lt 40 ] && is_running; do
+  sleep 0.25
+  checks=$((checks + 1))
+done
+is_running && kill -KILL "$ZELTO_UPDATE_PID"
+
+helper=${ZELTO_UPDATE_APP%/*}/zelto-remote-helper
+for program in /proc/[0-9]*/exe; do
+  case $(readlink "$program") in
+    "$helper" | "$helper (deleted)")
+      process=${program%/exe}
+      kill -KILL "${process#/proc/}"
+      ;;
+  esac
+done
+sleep 1
+
+log 'installer started'
+"$ZELTO_UPDATE_FILE" /S
+log "installer exit $?"
+[ -x "$ZELTO_UPDATE_APP" ] && log 'app started'
+exec "$ZELTO_UPDATE_APP"
+)sh";
+
 }  // namespace
 
 CommandLine shell_command(std::string script) {
@@ -77,6 +118,10 @@ std::string diagnostic_script(std::string_view id, std::string_view service_host
   if (id == "top_processes") return std::string(top_processes);
   if (id == "flush_dns") return std::string(flush_dns);
   throw std::invalid_argument("no such diagnostic script");
+}
+
+std::string update_installer_script() {
+  return std::string(update_installer);
 }
 
 std::string device_health_script() {

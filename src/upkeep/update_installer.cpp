@@ -1,0 +1,31 @@
+#include "upkeep/update_installer.hpp"
+
+#include <string>
+#include <system_error>
+
+#include "base/error.hpp"
+#include "platform/running_program.hpp"
+#include "platform/scripts.hpp"
+#include "upkeep/code_signature.hpp"
+#include "upkeep/update_folder.hpp"
+
+namespace zelto::upkeep {
+
+void start_update_installer(const std::filesystem::path& installer) {
+  check_update_signer(installer);
+  std::error_code missing;
+  const std::filesystem::path temporary = std::filesystem::temp_directory_path(missing);
+  const platform::Surroundings surroundings{
+      .environment = {{"ZELTO_UPDATE_PID", std::to_string(platform::process_id())},
+                      {"ZELTO_UPDATE_FILE", installer},
+                      {"ZELTO_UPDATE_APP", platform::running_program()},
+                      {"ZELTO_UPDATE_LOG", update_log_path()},
+                      {"ZELTO_UPDATE_CHANNEL", std::nullopt}},
+      .folder = missing ? "/" : temporary,
+      .own_session = true,
+  };
+  const auto script = platform::shell_command(platform::update_installer_script());
+  require(platform::launch_program(script, Duration(0), surroundings), "Cannot start the update installer");
+}
+
+}  // namespace zelto::upkeep
