@@ -13,6 +13,7 @@ public:
     folder_ = ::mkdtemp(name);
     ::setenv("XDG_DATA_HOME", folder_.c_str(), 1);
     ::setenv("XDG_CONFIG_HOME", folder_.c_str(), 1);
+    ::setenv("XDG_CACHE_HOME", (folder_ / "cache").c_str(), 1);
     ::unsetenv("LOCALAPPDATA");
   }
   ~OwnHome() { std::filesystem::remove_all(folder_); }
