@@ -1,5 +1,3 @@
-#include <openssl/crypto.h>
-
 #include <memory>
 
 #include "async/end_of_process.hpp"
@@ -7,6 +5,8 @@
 #include "base/json.hpp"
 #include "engine/c_values.hpp"
 #include "engine/engine_handle.hpp"
+#include "engine/input_arguments.hpp"
+#include "engine/openssl_end.hpp"
 #include "platform/helper_program.hpp"
 #include "zelto_core.h"
 
@@ -15,6 +15,7 @@ using zelto::EngineError;
 using zelto::require;
 using zelto::SecretText;
 using zelto::Uuid;
+using zelto::engine::parse_session_identifier;
 using zelto::engine::read_c_string;
 using zelto::engine::write_c_bytes;
 using zelto::engine::write_c_string;
@@ -49,19 +50,6 @@ auto run(const ZeltoEngine* handle, const char* sentence_when_stopped, Start sta
   return std::move(outcome).value();
 }
 
-/// OpenSSL gives up its state when the process ends, while our threads may still use it. It does not when we are the
-/// first to start it; otherwise they end before.
-void outlive_openssl() {
-  [[maybe_unused]] static const int once = [] {
-    OPENSSL_init_crypto(OPENSSL_INIT_NO_ATEXIT, nullptr);
-    return OPENSSL_atexit([] { zelto::async::end_all_work(std::chrono::seconds(2)); });
-  }();
-}
-
-Uuid parse_session_identifier(std::string_view text) {
-  return require(Uuid::parse(text), "Invalid identifier");
-}
-
 }  // namespace
 
 std::uint32_t zelto_core_abi_version() {
@@ -71,7 +59,7 @@ std::uint32_t zelto_core_abi_version() {
 std::int32_t zelto_engine_new(const char* data_dir, ZeltoEngine** engine, char** error) {
   if (engine == nullptr) return 1;
   return contain(error, [&] {
-    outlive_openssl();
+    zelto::engine::outlive_openssl();
     zelto::platform::enable_separate_helper_program();
     const SecretText folder = read_c_string(data_dir);
     *engine = new ZeltoEngine{std::make_shared<zelto::engine::ZeltoEngine>(folder)};
@@ -106,7 +94,7 @@ std::int32_t zelto_engine_input(const ZeltoEngine* engine, const char* session, 
       const SecretText session_text = read_c_string(session);
       const SecretText event_text = read_c_string(event);
       const Uuid id = parse_session_identifier(session_text);
-      return running.input(id, require(zelto::wire::parse_input_event_text(event_text), "Invalid input event"));
+      return running.input(id, zelto::engine::parse_input_event(event_text));
     });
     if (applied != nullptr) *applied = answer;
   });

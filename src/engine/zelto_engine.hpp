@@ -48,6 +48,9 @@ public:
   /// Goes offline and signs out, before the application quits.
   async::Task<> shutdown() const;
 
+  /// For what has to go on until one of these is done.
+  async::Executor executor() const { return runtime_.executor(); }
+
 private:
   /// Outlives everything else of the engine, and waits until what that did to this computer is undone.
   struct LastWork {

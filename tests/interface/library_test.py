@@ -3,6 +3,8 @@
 
 import json
 import os
+import pathlib
+import re
 import subprocess
 import sys
 import unittest
@@ -15,14 +17,18 @@ def run(arguments, standard_input=b""):
     return ended.returncode, ended.stdout.decode(), ended.stderr.decode()
 
 
+def declarations(header):
+    return set(re.findall(r"^ZELTO_EXPORT .*?\b(zelto_\w+)\(", header.read_text(), re.MULTILINE))
+
+
 class Library(unittest.TestCase):
     def test_exports_its_interface_and_nothing_else(self):
         symbols = subprocess.run(["nm", "-D", "--defined-only", library], capture_output=True, text=True, check=True)
         names = {line.split()[-1] for line in symbols.stdout.splitlines()}
-        self.assertEqual(names, {
-            "zelto_core_abi_version", "zelto_engine_new", "zelto_engine_call", "zelto_engine_info",
-            "zelto_engine_input", "zelto_engine_next_video", "zelto_engine_shutdown", "zelto_engine_free",
-            "zelto_string_free", "zelto_bytes_free", "zelto_run_command_line"})
+        declared = [declarations(pathlib.Path(__file__).parents[2] / "include" / header)
+                    for header in ("zelto_core.h", "zelto_binding.h")]
+        self.assertEqual([len(each) for each in declared], [10, 21])
+        self.assertEqual(names, set().union(*declared))
 
     def test_stays_in_memory_when_an_application_unloads_it(self):
         dynamic = subprocess.run(["readelf", "-d", library], capture_output=True, text=True, check=True)

@@ -1,0 +1,16 @@
+#include "engine/openssl_end.hpp"
+
+#include <openssl/crypto.h>
+
+#include "async/end_of_process.hpp"
+
+namespace zelto::engine {
+
+void outlive_openssl() {
+  [[maybe_unused]] static const int once = [] {
+    OPENSSL_init_crypto(OPENSSL_INIT_NO_ATEXIT, nullptr);
+    return OPENSSL_atexit([] { async::end_all_work(std::chrono::seconds(2)); });
+  }();
+}
+
+}  // namespace zelto::engine
