@@ -5,6 +5,7 @@
 //     screen_link hands          measures how soon keys arrive, and how the picture fares while somebody types
 //     screen_link show FOLDER    brings two whole applications together, and leaves what one of them sees in a folder
 //     screen_link renew FOLDER   the same, with a change of the connection in between
+//     screen_link record FOLDER  records a session that has a hard time, and one whose viewer is killed
 
 #include <fmt/format.h>
 #include <sys/prctl.h>
@@ -55,8 +56,10 @@ int run(const std::vector<std::string>& words) {
       measure_hands();
     } else if ((command == "show" || command == "renew") && words.size() == 2) {
       demonstrate(words[1], command == "renew");
+    } else if (command == "record" && words.size() == 2) {
+      record(words[1]);
     } else {
-      throw EngineError("Usage: screen_link [lines [NUMBER] | hands | show FOLDER | renew FOLDER]");
+      throw EngineError("Usage: screen_link [lines [NUMBER] | hands | show FOLDER | renew FOLDER | record FOLDER]");
     }
     return 0;
   } catch (const std::exception& error) {

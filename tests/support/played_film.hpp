@@ -7,6 +7,15 @@
 
 namespace zelto::test {
 
+/// What a command writes.
+inline std::string output_of(const std::string& command) {
+  std::string output;
+  FILE* const program = ::popen(command.c_str(), "r");
+  for (int byte = 0; program != nullptr && (byte = std::fgetc(program)) != EOF;) output += static_cast<char>(byte);
+  if (program != nullptr) ::pclose(program);
+  return output;
+}
+
 /// What a player of others finds in a film.
 struct PlayedFilm {
   int width = 0;
@@ -21,16 +30,8 @@ struct PlayedFilm {
         "stream=width,height,duration,nb_read_frames '" +
         file.string() + "'");
     std::sscanf(told.c_str(), "%d,%d,%lf,%d", &width, &height, &seconds, &pictures);
-    complaints = output_of("ffmpeg -nostdin -v warning -xerror -i '" + file.string() + "' -f null - 2>&1");
-  }
-
-private:
-  static std::string output_of(const std::string& command) {
-    std::string output;
-    FILE* const program = ::popen(command.c_str(), "r");
-    for (int byte = 0; program != nullptr && (byte = std::fgetc(program)) != EOF;) output += static_cast<char>(byte);
-    if (program != nullptr) ::pclose(program);
-    return output;
+    complaints =
+        output_of("ffmpeg -nostdin -v warning -xerror -i '" + file.string() + "' -fps_mode vfr -f null - 2>&1");
   }
 };
 

@@ -65,6 +65,7 @@ async::Awaitable<VideoUnit> ViewerVideo::next_unit() {
     auto ready = co_await async::race(receiver_, control_came_, Duty(*this));
     auto* const unit = std::get_if<0>(&ready);
     if (unit == nullptr) continue;
+    if (*unit && annexb_has_idr((*unit)->annexb)) is_key_frame_requested_ = false;
     co_return require(std::move(*unit), "Remote video transport closed");
   }
 }

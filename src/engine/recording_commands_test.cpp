@@ -1,0 +1,73 @@
+#include <fmt/format.h>
+
+#include "engine/test_engine.hpp"
+#include "features/recording/recording_writer.hpp"
+#include "support/own_home.hpp"
+
+namespace zelto::engine {
+namespace {
+
+using namespace std::chrono_literals;
+
+class RecordingCommands : public TestEngine {
+protected:
+  std::string ask(std::string_view command, const Uuid& id, const std::string& path = "") {
+    const std::string more = path.empty() ? "" : fmt::format(R"(,"path":"{}")", path);
+    return call(fmt::format("remote_record_{}", command).c_str(),
+                fmt::format(R"({{"session":"{}"{}}})", id.text(), more).c_str())
+        .second;
+  }
+  session::RecordingLease acquire(const Uuid& id) {
+    return recordings_->acquire_recording_lease(id, [] { return true; }, false);
+  }
+
+  const test::OwnHome home_;
+  const std::string film_ = (home_.folder() / "film.mp4").string();
+  const std::shared_ptr<session::RecordingRegistry> recordings_ = core().recordings;
+};
+
+TEST_F(RecordingCommands, tell_why_nothing_is_recorded) {
+  constexpr const char* no_screen = "Start a permitted recording after the remote screen appears";
+  constexpr const char* not_permitted = "Recording permission expired";
+  const Uuid id = open_active_session();
+  EXPECT_EQ(ask("start", Uuid::random(), film_), no_screen);
+  EXPECT_EQ(ask("may_start", Uuid::random()), "false");
+  EXPECT_EQ(ask("stop", Uuid::random()), "There is no recording to stop");
+  EXPECT_EQ(ask("start", id, film_), no_screen);
+  Uuid session;
+  change([&](EngineSharedState& shared) {
+    SessionEntry& entry = *find_session_entry(shared.sessions, id);
+    entry.received = 1;
+    session = *entry.session;
+  });
+  EXPECT_EQ(ask("start", id, film_), not_permitted);
+  EXPECT_EQ(ask("may_start", id), "false");
+
+  const auto lease = acquire(session);
+  EXPECT_EQ(ask("may_start", id), "true");
+  EXPECT_EQ(ask("may_start", session), "true");
+  EXPECT_EQ(ask("start", id), "Missing or invalid argument: path");
+  EXPECT_EQ(ask("start", id, "film.mp4"), "Choose where to save the recording");
+  EXPECT_EQ(ask("start", id, home_.folder().string()), "Choose a new filename for the recording");
+  EXPECT_EQ(ask("start", id, film_ + std::string(300, 'x')), "Could not check that recording filename");
+  {
+    std::vector<session::RecordingLease> others;
+    for (int i = 0; i < 4; ++i) {
+      const Uuid other = Uuid::random();
+      others.push_back(acquire(other));
+      recordings_->start_session_recording(other, film_, features::run_recording_writer);
+    }
+    EXPECT_EQ(ask("start", id, film_), "Wait for a previous recording to finish saving");
+  }
+  const Instant end = SteadyClock::now() + 10s;
+  while (ask("start", id, film_) != "null" && SteadyClock::now() < end) std::this_thread::sleep_for(1ms);
+  EXPECT_EQ(ask("may_start", id), "false");
+  EXPECT_EQ(ask("start", id, film_), not_permitted) << "there is one already";
+  EXPECT_EQ(ask("stop", id), "null");
+  EXPECT_EQ(ask("stop", id), "null");
+  while (ask("may_start", id) != "true" && SteadyClock::now() < end) std::this_thread::sleep_for(1ms);
+  EXPECT_EQ(status()["recording"]["message"].text(), "Recording ended before a complete video frame arrived");
+}
+
+}  // namespace
+}  // namespace zelto::engine
