@@ -6,6 +6,7 @@
 //     screen_link show FOLDER    brings two whole applications together, and leaves what one of them sees in a folder
 //     screen_link renew FOLDER   the same, with a change of the connection in between
 //     screen_link record FOLDER  records a session that has a hard time, and one whose viewer is killed
+//     screen_link open VIEWER    lets a person look and type there with build/release/viewer
 
 #include <fmt/format.h>
 #include <sys/prctl.h>
@@ -58,8 +59,11 @@ int run(const std::vector<std::string>& words) {
       demonstrate(words[1], command == "renew");
     } else if (command == "record" && words.size() == 2) {
       record(words[1]);
+    } else if (command == "open" && words.size() == 2) {
+      open_viewer(words[1]);
     } else {
-      throw EngineError("Usage: screen_link [lines [NUMBER] | hands | show FOLDER | renew FOLDER | record FOLDER]");
+      throw EngineError(
+          "Usage: screen_link [lines [NUMBER] | hands | show FOLDER | renew FOLDER | record FOLDER | open VIEWER]");
     }
     return 0;
   } catch (const std::exception& error) {

@@ -17,6 +17,7 @@ using namespace std::chrono_literals;
 constexpr std::uint32_t width = 1920, height = 1080;
 constexpr std::uint32_t line_height = 20, page_height = 270 * line_height;
 constexpr platform::Rectangle text_window{320, 180, 1280, 720};
+constexpr platform::Rectangle typed_line{320, 920, 1280, line_height};
 constexpr int rows_per_step = 8;
 constexpr Duration step = 16'667us;
 constexpr int steps_between_times = 13;  // no multiple of anything that a host does regularly
@@ -36,7 +37,7 @@ std::string next_line(std::minstd_rand& random) {
 }  // namespace
 
 MovingScreen::MovingScreen() {
-  window_.load_page(width, Bytes(std::size_t{4} * width * page_height, 255));
+  window_.load_page(width, Bytes(std::size_t{4} * width * (page_height + line_height), 255));
   std::minstd_rand random(1);
   for (std::uint32_t base = line_height; base < page_height; base += line_height) {
     window_.write_on_page(text_window.left + 40, static_cast<std::int16_t>(base), next_line(random));
@@ -44,6 +45,25 @@ MovingScreen::MovingScreen() {
   window_.paint({0, 0, width, height}, 0x3c5a78);
   show_text(0);
   painter_ = std::jthread([this](const std::stop_token& stop) { run(stop); });
+}
+
+void MovingScreen::show_typed_text() {
+  constexpr std::size_t longest = 190;
+  std::string line;
+  for (const char letter : window_.wait_for_text(0)) {
+    if (letter == '\b' && !line.empty()) {
+      line.pop_back();
+    } else if (letter == '\r') {
+      line.clear();
+    } else if (letter >= ' ' && letter <= '~') {
+      line.push_back(letter);
+    }
+  }
+  if (line.size() > longest) line.erase(0, line.size() - longest);
+  line = "Type here: " + line + "_";
+  line.resize(longest + 12, ' ');
+  window_.write_on_page(typed_line.left + 20, page_height + line_height - 5, line);
+  window_.show_page(typed_line, page_height);
 }
 
 void MovingScreen::run(const std::stop_token& stop) {

@@ -25,6 +25,9 @@ public:
   const std::string& display() const { return server_.display(); }
   void move(Motion motion) { motion_ = motion; }
 
+  /// Writes below the page what has been typed there so far.
+  void show_typed_text();
+
   /// The screen as it was when this time came to it. Only while nothing moves.
   media::SharedFrame look_back(Instant drawn_at);
 

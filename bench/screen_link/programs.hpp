@@ -25,4 +25,7 @@ void demonstrate(const std::string& folder, bool with_renewal);
 /// damaged, and of one whose viewer is killed. Fails unless others can play them and search in them. It takes root.
 void record(const std::string& folder);
 
+/// Shares a virtual screen with `viewer`, the program of examples/viewer.c, until the person who uses that closes it.
+void open_viewer(const std::string& viewer);
+
 }  // namespace zelto::screen_link

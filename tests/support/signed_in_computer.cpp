@@ -27,17 +27,22 @@ json::Value wait_for(EngineProcess& computer, std::string_view command, std::ini
   }
 }
 
-/// The browser of a person who agrees to everything.
+/// Where the computer's engine looks for its browser.
 const std::filesystem::path& with_browser(const std::filesystem::path& home) {
-  const auto programs = home / "programs";
-  std::filesystem::create_directories(programs);
-  std::ofstream(programs / "xdg-open") << "#!/bin/sh\nexec node --use-openssl-ca '" ZELTO_TEST_SERVICES
-                                          "/browser.mjs' \"$1\"\n";
-  std::filesystem::permissions(programs / "xdg-open", std::filesystem::perms::owner_all);
+  add_browser(home / "programs");
   return home;
 }
 
 }  // namespace
+
+void add_browser(const std::filesystem::path& programs, std::string_view email) {
+  std::filesystem::create_directories(programs);
+  const std::string hint = email.empty() ? "" : fmt::format("&login_hint={}", email);
+  std::ofstream(programs / "xdg-open") << "#!/bin/sh\nexec node --use-openssl-ca '" ZELTO_TEST_SERVICES
+                                          "/browser.mjs' \"$1"
+                                       << hint << "\"\n";
+  std::filesystem::permissions(programs / "xdg-open", std::filesystem::perms::owner_all);
+}
 
 SignedInComputer::SignedInComputer(const std::filesystem::path& home, std::string_view name, std::string_view email,
                                    const std::string& display, Duration patience)
@@ -54,8 +59,7 @@ json::Value SignedInComputer::reach(std::string_view phase) {
   return wait_for(*this, "remote_status", {phase}, patience_);
 }
 
-AgreedSession agree_to_session(SignedInComputer& viewer, SignedInComputer& host) {
-  std::string id(viewer.call("remote_request", json::object({{"host", host.number()}})).text().value());
+Instant agree_to_request(SignedInComputer& host) {
   const json::Value request = host.reach("incoming");
   const Instant agreed = SteadyClock::now();
   host.call("remote_decide", json::object({{"decision", json::object({{"session", request["session"]},
@@ -66,7 +70,12 @@ AgreedSession agree_to_session(SignedInComputer& viewer, SignedInComputer& host)
                                                                       {"clipboard", true},
                                                                       {"files", true},
                                                                       {"recording", true}})}}));
-  return {std::move(id), agreed};
+  return agreed;
+}
+
+AgreedSession agree_to_session(SignedInComputer& viewer, SignedInComputer& host) {
+  std::string id(viewer.call("remote_request", json::object({{"host", host.number()}})).text().value());
+  return {std::move(id), agree_to_request(host)};
 }
 
 }  // namespace zelto::test

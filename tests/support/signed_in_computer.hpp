@@ -9,6 +9,10 @@
 
 namespace zelto::test {
 
+/// Puts the browser of a person who agrees to everything into a folder of programs. It is that of `email`, unless the
+/// application says who signs in.
+void add_browser(const std::filesystem::path& programs, std::string_view email = "");
+
 /// A computer whose person has signed in at the local services and made it known to others.
 class SignedInComputer : public EngineProcess {
 public:
@@ -35,6 +39,9 @@ struct AgreedSession {
   std::string id;  // at the viewer
   Instant agreed;  // when the person at the host did
 };
+
+/// The person at the host waits for a request and agrees to everything. Tells when.
+Instant agree_to_request(SignedInComputer& host);
 
 /// One person asks to see the other's screen, and the other agrees to everything.
 AgreedSession agree_to_session(SignedInComputer& viewer, SignedInComputer& host);

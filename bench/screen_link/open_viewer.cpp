@@ -1,0 +1,37 @@
+#include <fmt/format.h>
+
+#include <chrono>
+#include <cstdlib>
+
+#include "base/error.hpp"
+#include "platform/programs.hpp"
+#include "screen_link/moving_screen.hpp"
+#include "screen_link/programs.hpp"
+#include "screen_link/whole_session.hpp"
+#include "support/local_services.hpp"
+#include "support/own_home.hpp"
+#include "support/signed_in_computer.hpp"
+
+namespace zelto::screen_link {
+
+using namespace std::chrono_literals;
+
+void open_viewer(const std::string& viewer) {
+  const test::OwnHome home;
+  test::LocalServices services;
+  MovingScreen screen;
+  screen.move(MovingScreen::Motion::text);
+  screen.show_typed_text();
+  test::SignedInComputer host(home.folder() / "host", "Workshop", "pia@example.com", screen.display());
+
+  const auto programs = home.folder() / "programs";
+  test::add_browser(programs, "pia@example.com");
+  platform::WatchedProgram window({viewer, std::to_string(host.number()), home.folder() / "viewer"},
+                                  {.environment = {{"PATH", fmt::format("{}:{}", programs.string(), getenv("PATH"))}}});
+  tell("A window opens with the screen of another computer. Type and click there; close it to end.");
+  test::agree_to_request(host);
+  while (!window.wait(50ms)) screen.show_typed_text();
+  require(window.wait(0s) == 0, "The viewer did not end well");
+}
+
+}  // namespace zelto::screen_link
