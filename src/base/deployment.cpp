@@ -61,7 +61,9 @@ constexpr auto json_record(json::Tag<Deployment>) {
       json::field("update_store", &T::update_store), json::field("update_key", &T::update_key, json::as<HexKey>),
       json::field("maker", &T::maker), json::field("maker_certificate", &T::maker_certificate, json::as<Base64Bytes>),
       json::field("agent_key_id", &T::agent_key_id), json::field("agent_key", &T::agent_key, json::as<HexKey>),
-      json::field("sign_in_scheme", &T::sign_in_scheme), json::field("labels", &T::labels));
+      json::field("require_signed_agent_commands", &T::require_signed_agent_commands),
+      json::field("assistant_server", &T::assistant_server), json::field("sign_in_scheme", &T::sign_in_scheme),
+      json::field("labels", &T::labels));
 }
 
 const Deployment& deployment() {

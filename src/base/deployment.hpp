@@ -38,11 +38,13 @@ struct Deployment {
   std::string install_location;
   std::string update_store;
   PublicKey update_key{};
-  std::string maker;        // the organisation in the signature of our programs
-  Bytes maker_certificate;  // the one that signs them, in DER
-  std::string agent_key_id;
+  std::string maker;         // the organisation in the signature of our programs
+  Bytes maker_certificate;   // the one that signs them, in DER
+  std::string agent_key_id;  // sixteen hexadecimal digits in small letters
   PublicKey agent_key{};
-  std::string sign_in_scheme;  // of the address by which a browser returns to the application
+  bool require_signed_agent_commands = true;
+  std::string assistant_server;  // a language-model server where none runs on the computer itself
+  std::string sign_in_scheme;    // of the address by which a browser returns to the application
   ContextLabels labels;
 };
 

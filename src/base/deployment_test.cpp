@@ -24,6 +24,7 @@ TEST(Deployment, its_labels_have_the_lengths_of_their_layouts) {
       {labels.self_removal, 34},
       {values.publishable_key_prefix, 15},
       {values.token_prefix, 4},
+      {values.agent_key_id, 16},
   };
   for (const auto& [text, length] : expected) EXPECT_EQ(text.size(), length) << text;
   EXPECT_TRUE(is_sound_public_key(values.update_key));

@@ -10,6 +10,7 @@
 #include "registration/going_offline.hpp"
 #include "session/input_delivery.hpp"
 #include "session/next_video.hpp"
+#include "upkeep/agent_commands.hpp"
 
 namespace zelto::engine {
 namespace {
@@ -43,6 +44,7 @@ async::Awaitable<> end_sessions_and_sign_in(session::EngineCore core) {
 ZeltoEngine::ZeltoEngine(std::string_view data_dir, std::span<const commands::CommandFamily> commands)
     : runtime_(start_runtime()), core_(session::new_engine_core(data_dir)), commands_(commands) {
   core_.peers = std::make_shared<peer::PeerConnections>();
+  core_.agent = upkeep::AgentCommands::of_this_process();
   core_.unfinished = last_work_.unfinished;
 }
 

@@ -4,6 +4,7 @@
 #include <cstdint>
 #include <filesystem>
 #include <optional>
+#include <string_view>
 #include <system_error>
 
 #include "base/bytes.hpp"
@@ -42,6 +43,9 @@ void replace_file(const std::filesystem::path& file, BytesView content, Flush fl
 /// Gives the file its first content, for its owner. False when it exists already, whoever was faster; it is never
 /// replaced.
 bool create_file_once(const std::filesystem::path& file, BytesView content);
+
+/// Adds to the end of a file that only its owner can read, and makes it if need be. Others may do so at the same time.
+void append_to_file(const std::filesystem::path& file, std::string_view text);
 
 /// Deletes the file, if there is one, and what writers that were stopped left beside it.
 void remove_file(const std::filesystem::path& file);

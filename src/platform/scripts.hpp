@@ -7,7 +7,10 @@
 
 namespace zelto::platform {
 
-/// The command that runs a script in the shell of this system.
+/// By which name others know the shell of this system.
+inline constexpr std::string_view shell_name = "sh";
+
+/// The command that runs a script in it.
 CommandLine shell_command(std::string script);
 
 // Scripts that look after a computer, in the language of that shell.

@@ -44,7 +44,10 @@ async::Awaitable<> handle(RegistrationState& state, command::StopPrewarm) {
 }
 
 async::Awaitable<> handle(RegistrationState& state, command::AgentReport command) {
-  co_await state.send(wire::client::Agent{std::move(command.inventory), std::move(command.result)});
+  co_await state.send(wire::client::Agent{std::move(command.inventory), command.result.get()});
+  if (!command.result.get()) co_return;
+  if (state.sent_result) state.sent_result->result.mark_arrived();  // there is a newer one
+  state.sent_result.emplace(std::move(command.result), BootClock::now());
 }
 
 async::Awaitable<> handle(RegistrationState& state, command::ChangeSupportCode command) {

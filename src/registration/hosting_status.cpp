@@ -1,8 +1,10 @@
 #include <algorithm>
 #include <chrono>
 
+#include "async/blocking.hpp"
 #include "base/overloaded.hpp"
 #include "registration/handlers.hpp"
+#include "session/maintenance_agent.hpp"
 
 namespace zelto::registration {
 namespace {
@@ -124,8 +126,16 @@ async::Awaitable<> handle(RegistrationState& state, server::Presence message) {
   co_await state.update([&](EngineSharedState& shared) { show_online(shared.status.online, asked, message.online); });
 }
 
-async::Awaitable<> handle(RegistrationState&, server::Agent) {
-  co_return;
+async::Awaitable<> handle(RegistrationState& state, server::Agent message) {
+  const auto agent = state.registration.core.agent;
+  if (!message.command || !agent) co_return;
+  const session::CommandedComputer computer{
+      .device = state.device.enrollment.device,
+      .connection_id = state.device.enrollment.connection_id,
+      .unattended_access = (co_await state.registration.core.shared->lock())->status.unattended_enabled};
+  co_await async::blocking([agent, computer, command = *std::move(message.command)]() mutable {
+    agent->accept_agent_command(std::move(command), computer);
+  });
 }
 
 async::Awaitable<> handle(RegistrationState& state, server::DevicePolicy message) {

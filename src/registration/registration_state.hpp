@@ -41,6 +41,13 @@ struct RegistrationState {
   BootInstant renewal_attempted_at;
   BootInstant pinged_at;
 
+  /// A line may be dead for a while before anybody notices.
+  struct SentResult {
+    session::DepartedResult result;
+    BootInstant sent_at;
+  };
+  std::optional<SentResult> sent_result;  // of a maintenance command, while the service may not have it
+
   // What the service can do, as it says itself.
   bool service_early_ice = false;
   bool service_prewarm = false;

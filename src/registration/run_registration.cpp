@@ -89,6 +89,12 @@ async::Awaitable<> check_service(RegistrationState& state) {
     platform::append_log_line("signaling", "heartbeat expired after 50s — reconnecting");
     throw session_error_from_message("Connection-service heartbeat expired");
   }
+  // The answer to a ping comes after everything that was said before it has arrived.
+  if (state.sent_result && state.pinged_at > state.sent_result->sent_at &&
+      state.connection.last_heard() > state.pinged_at) {
+    state.sent_result->result.mark_arrived();
+    state.sent_result.reset();
+  }
   if (now - state.pinged_at <= 20s) co_return;
   co_await state.connection.ping();
   state.pinged_at = now;

@@ -13,6 +13,7 @@
 #include "registration/account_identity.hpp"
 #include "registration/reconnect_backoff.hpp"
 #include "registration/registration_attempt.hpp"
+#include "session/maintenance_agent.hpp"
 #include "session/status_update.hpp"
 
 namespace zelto::registration {
@@ -199,6 +200,10 @@ async::Awaitable<> registration_task(Registration registration,
   const async::Executor executor = co_await boost::asio::this_coro::executor;
   std::optional<std::string> failure;
   {
+    async::Task<> reports;
+    if (const auto& agent = registration.core.agent) {
+      reports = async::spawn(executor, agent->report(registration.core, registration.commands));
+    }
     auto supervisor = async::spawn(executor, supervise_registration(registration, std::move(commands)));
     const auto ended = co_await async::race(registration.stopping, supervisor);
     if (const auto* outcome = std::get_if<1>(&ended)) {

@@ -17,6 +17,7 @@
 
 namespace zelto::session {
 
+class MaintenanceAgent;
 class PeerLauncher;
 
 /// References to everything that one engine keeps. Each task holds a copy, so that it depends on nobody else.
@@ -30,7 +31,8 @@ struct EngineCore {
   std::shared_ptr<PeerLauncher> peers;  // put in by the engine
   std::shared_ptr<platform::Seat> seat;
   std::shared_ptr<media::SessionMirrors> mirrors;
-  async::Unfinished unfinished;  // what is to be undone on this computer before the engine may end
+  async::Unfinished unfinished;             // what is to be undone on this computer before the engine may end
+  std::shared_ptr<MaintenanceAgent> agent;  // put in by the engine; without one no maintenance command has any effect
   std::shared_ptr<Parts> parts = std::make_shared<Parts>();
 
   /// What a later room keeps for the engine, made from this core by whoever asks first: `core.part<HostActions>()`. It

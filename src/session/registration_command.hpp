@@ -10,6 +10,7 @@
 #include "base/secret.hpp"
 #include "base/uuid.hpp"
 #include "session/decision.hpp"
+#include "session/maintenance_result.hpp"
 #include "wire/service_records.hpp"
 #include "wire/signal.hpp"
 
@@ -47,9 +48,10 @@ struct PrewarmTransport {
 };
 struct StopPrewarm {};
 
+/// What the computer is like, and what became of the last maintenance command.
 struct AgentReport {
   std::optional<std::string> inventory;
-  std::optional<wire::AgentResult> result;
+  DepartedResult result;
 };
 
 /// Whether viewers need a one-time code.

@@ -1,5 +1,6 @@
 // How tests steer the connection service, and what they can let go wrong there.
 
+import { signedCommand } from './maintenance.mjs';
 import { ticketOf } from './tickets.mjs';
 import { frameOf } from './websocket.mjs';
 
@@ -95,6 +96,10 @@ export function connectionControls(service, { deployment, state, open, close, po
 
     /// The request that `check_pairing` tells a device of.
     pairing: ({ host, prompt }) => void (service.deviceOf(host).pairing = prompt),
+
+    /// A signed maintenance command for a registered device, to be sent with `say`: its `script`, and perhaps its `shell`,
+    /// `seconds`, `id` and the terms of its signature.
+    maintenance_command: ({ host, ...wishes }) => signedCommand(deployment, service.deviceOf(host).ticket, wishes),
 
     /// Sends any message, or any frame: its `opcode`, a `text` or a `size`, and whether it is `masked`.
     say: ({ host, message }) => websocketOf(host).sendText(JSON.stringify(message)),

@@ -155,6 +155,12 @@ bool create_file_once(const std::filesystem::path& file, BytesView content) {
   return true;
 }
 
+void append_to_file(const std::filesystem::path& file, std::string_view text) {
+  const Descriptor end(::open(file.c_str(), O_WRONLY | O_APPEND | O_CREAT | O_CLOEXEC | O_NONBLOCK, 0600));
+  if (end < 0) fail(Step::open);
+  if (::write(end, text.data(), text.size()) < 0) fail(Step::write);
+}
+
 void remove_file(const std::filesystem::path& file) {
   remove_temporaries(file, std::chrono::seconds(0));
   if (::unlink(file.c_str()) == 0) {

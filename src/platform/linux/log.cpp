@@ -1,8 +1,6 @@
 #include "platform/log.hpp"
 
-#include <fcntl.h>
 #include <fmt/format.h>
-#include <unistd.h>
 
 #include <mutex>
 
@@ -52,13 +50,7 @@ void append_log_line(std::string_view category, std::string_view message) try {
   const std::uintmax_t size = std::filesystem::file_size(file, unreadable);
   if (!unreadable && size >= rotation_size) rotate(file);
 
-  const std::string line = fmt::format("{} [{}] {}\n", log_timestamp_now(), category, masked);
-  const int log = ::open(file.c_str(), O_WRONLY | O_APPEND | O_CREAT | O_CLOEXEC | O_NONBLOCK, 0600);
-  if (log < 0) return;
-  if (::write(log, line.data(), line.size()) < 0) {
-    // Nobody can be told.
-  }
-  ::close(log);
+  append_to_file(file, fmt::format("{} [{}] {}\n", log_timestamp_now(), category, masked));
 } catch (const std::exception&) {
   // The caller's work goes on without its line.
 }
