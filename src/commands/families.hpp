@@ -5,6 +5,7 @@
 namespace zelto::commands {
 
 extern const CommandFamily account_commands;
+extern const CommandFamily assistant_commands;
 extern const CommandFamily chat_commands;
 extern const CommandFamily company_commands;
 extern const CommandFamily company_device_commands;

@@ -178,6 +178,7 @@ private:
     set(CURLOPT_URL, address.view().data());
     set(CURLOPT_PATH_AS_IS, 1L);
     set(CURLOPT_PROTOCOLS_STR, settings.https_only ? "https" : "https,http");
+    if (settings.loopback_directly && request_.url.is_loopback()) set(CURLOPT_PROXY, "");
     set(CURLOPT_HTTP_VERSION, long{CURL_HTTP_VERSION_1_1});
     set(CURLOPT_NOSIGNAL, 1L);
     set(CURLOPT_OPENSOCKETFUNCTION, &Transfer::open_socket);

@@ -40,6 +40,7 @@ struct HttpSettings {
   Duration time_limit;  // from the first step towards a connection to the last byte of the body
   std::optional<Duration> connect_limit = {};
   bool https_only = true;
+  bool loopback_directly = false;  // asks this computer itself without the proxy that the environment names
 };
 
 struct HttpRequest {

@@ -3,6 +3,7 @@
 #include <fmt/format.h>
 
 #include <algorithm>
+#include <boost/asio/ip/address.hpp>
 #include <vector>
 
 #include "base/text.hpp"
@@ -241,6 +242,12 @@ Url Url::with_query(const FormFields& fields) const {
 std::string_view Url::host_name() const {
   const std::string_view name = host().value_or("");
   return name.starts_with('[') ? name.substr(1, name.size() - 2) : name;
+}
+
+bool Url::is_loopback() const {
+  boost::system::error_code is_name;
+  const auto address = boost::asio::ip::make_address(host_name(), is_name);
+  return is_name ? host_name() == "localhost" || host_name().ends_with(".localhost") : address.is_loopback();
 }
 
 std::uint16_t Url::port_or_default() const {

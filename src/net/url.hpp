@@ -36,6 +36,9 @@ public:
   /// The same without the brackets, as a connection wants it.
   std::string_view host_name() const;
 
+  /// Whether the host is this computer, by its name or its address.
+  bool is_loopback() const;
+
   /// Only a port that is not the scheme's own.
   std::optional<std::uint16_t> port() const { return port_; }
   std::uint16_t port_or_default() const;

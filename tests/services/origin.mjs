@@ -1,7 +1,9 @@
 // The HTTPS origin: hands each request to its service, keeps what was asked, and spoils answers when a test says so.
 
+import { createServer as createPlainServer } from 'node:http';
 import { createServer } from 'node:https';
 import { setTimeout } from 'node:timers/promises';
+import { answerAssistant } from './assistant.mjs';
 import { answerAuthority } from './authority.mjs';
 import { browse } from './browser.mjs';
 import { answerIdentity } from './identity.mjs';
@@ -21,6 +23,7 @@ const parts = [
   ['/v1/', answerAuthority],
   ['/storage/v1/', answerUpdates],
   ['/meet/', answerMeetings],
+  ['/api/', answerAssistant],
 ];
 
 /// Browsers come to the identity service, too, and others know no keys.
@@ -126,11 +129,16 @@ export async function openOrigin({ deployment, state, controls, certificate }) {
   }
 
   // Who gives up in the middle of a request, or sends none, gets no answer.
-  const server = createServer(certificate, (message, response) => {
-    serve(message, response).catch(() => response.destroy());
-  });
+  const listener = (message, response) => void serve(message, response).catch(() => response.destroy());
+  const server = createServer(certificate, listener);
   server.on('secureConnection', () => ++connections);
   await new Promise((resolve) => server.listen(address.port, resolve));
+
+  // A computer on which somebody tries the system may have such a server already.
+  const assistant = new URL(deployment.assistant_server);
+  await new Promise((resolve) => {
+    createPlainServer(listener).on('error', resolve).listen(assistant.port, assistant.hostname, resolve);
+  });
 }
 
 function textOf(message, body) {
