@@ -1,6 +1,7 @@
 #pragma once
 
 #include <cstdint>
+#include <string_view>
 
 #include "base/bytes.hpp"
 #include "base/secret.hpp"
@@ -12,6 +13,9 @@ namespace zelto::backend {
 constexpr bool is_rollout_size(std::uint16_t days, std::uint16_t computers) {
   return days >= 1 && days <= 365 && computers >= 1 && computers <= 10'000;
 }
+
+/// Whether a text has the form of such a token.
+bool is_rollout_token(std::string_view text);
 
 /// Reads the answer that tells a new token.
 SecretText decode_rollout_token(BytesView body);

@@ -5,6 +5,7 @@
 #include "backend/enrolling.hpp"
 #include "backend/staff_tools.hpp"
 #include "base/product.hpp"
+#include "base/readable_text.hpp"
 #include "base/text.hpp"
 #include "commands/asking_person.hpp"
 #include "commands/device_records.hpp"
@@ -140,16 +141,8 @@ Awaitable<json::Value> save_connected_device(const EngineCore& core, const Comma
 
 /// The name to show for this computer, made from the one that the application knows.
 std::string this_computer_name(const CommandArgs& args) {
-  constexpr std::size_t longest_name = 80;
   const SecretText given = arg_optional_text(args, "device_name").value_or(SecretText());
-  std::string name;
-  std::size_t characters = 0;
-  for (std::string_view rest = given; !rest.empty() && characters < longest_name;) {
-    const char32_t character = take_character(rest);
-    if (is_control(character)) continue;
-    append_character(name, character);
-    ++characters;
-  }
+  const std::string name = readable_text(given, 80);
   const std::string_view trimmed = trim(name);
   return std::string(trimmed.empty() ? "This computer" : trimmed);
 }

@@ -21,10 +21,10 @@ const Command& find_command(std::span<const CommandFamily> families, std::string
 
 std::span<const CommandFamily> all_command_families() {
   static const CommandFamily families[] = {
-      account_commands,      assistant_commands,    chat_commands,    company_commands, company_device_commands,
-      device_admin_commands, device_commands,       file_commands,    meeting_commands, platform_commands,
-      recording_commands,    registration_commands, removal_commands, session_commands, settings_commands,
-      staff_commands,        update_commands,
+      account_commands,      assistant_commands, chat_commands,         company_commands, company_device_commands,
+      device_admin_commands, device_commands,    file_commands,         helper_commands,  meeting_commands,
+      platform_commands,     recording_commands, registration_commands, removal_commands, session_commands,
+      settings_commands,     staff_commands,     update_commands,
   };
   return families;
 }

@@ -12,6 +12,7 @@ extern const CommandFamily company_device_commands;
 extern const CommandFamily device_admin_commands;
 extern const CommandFamily device_commands;
 extern const CommandFamily file_commands;
+extern const CommandFamily helper_commands;
 extern const CommandFamily meeting_commands;
 extern const CommandFamily platform_commands;
 extern const CommandFamily recording_commands;

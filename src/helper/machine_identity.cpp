@@ -14,12 +14,8 @@ using platform::ProtectionScope;
 
 constexpr const char* not_installed = "The sign-in screen identity is not installed";
 
-std::filesystem::path identity_path() {
-  return platform::program_data_folder() / "machine-identity-v1.dpapi";
-}
-
 std::optional<account::DeviceIdentity> load_machine_identity() try {
-  return account::read_identity_file(identity_path(), ProtectionScope::machine);
+  return account::read_identity_file(machine_identity_path(), ProtectionScope::machine);
 } catch (const platform::FileError&) {
   throw EngineError(not_installed);
 }
@@ -31,7 +27,7 @@ account::DeviceIdentity load_or_create_machine_identity(bool create) {
   require(create, not_installed);
   create_data_folder();
   try {
-    account::create_identity_file(identity_path(), ProtectionScope::machine);
+    account::create_identity_file(machine_identity_path(), ProtectionScope::machine);
   } catch (const platform::FileError&) {
     throw EngineError("Cannot write the sign-in screen settings");
   }
@@ -39,8 +35,8 @@ account::DeviceIdentity load_or_create_machine_identity(bool create) {
   return require(load_machine_identity(), not_installed);
 }
 
-std::filesystem::path machine_identity_public_key_path() {
-  return platform::program_data_folder() / "machine-identity.pub";
+std::filesystem::path machine_identity_path() {
+  return platform::program_data_folder() / "machine-identity-v1.dpapi";
 }
 
 }  // namespace zelto::helper

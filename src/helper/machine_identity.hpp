@@ -10,7 +10,6 @@ namespace zelto::helper {
 /// the set-up makes one, and nobody ever replaces it. Blocks and throws `EngineError`.
 account::DeviceIdentity load_or_create_machine_identity(bool create);
 
-/// Where everybody can read its public key.
-std::filesystem::path machine_identity_public_key_path();
+std::filesystem::path machine_identity_path();
 
 }  // namespace zelto::helper

@@ -28,4 +28,11 @@ void write_file_via_tmp(const std::filesystem::path& file, BytesView content) {
   }
 }
 
+bool publish_file(const std::filesystem::path& file, std::string_view content) try {
+  platform::replace_file(file, as_bytes(content), platform::Flush::yes, platform::Readers::everybody);
+  return true;
+} catch (const platform::FileError&) {
+  return false;
+}
+
 }  // namespace zelto::helper

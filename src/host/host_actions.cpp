@@ -7,6 +7,7 @@
 #include <utility>
 
 #include "base/text.hpp"
+#include "host/signin_screen.hpp"
 #include "host/wake_on_lan.hpp"
 #include "platform/message.hpp"
 
@@ -32,8 +33,15 @@ void restart(platform::Seat& seat) {
 
 }  // namespace
 
+std::vector<std::string> known_host_actions() {
+  return {"sas",     "restart", "sound",   "wol",  "quality", "voice",
+          "privacy", "block",   "pointer", "lock", "lockend", "meet"};
+}
+
 std::vector<std::string> supported_host_actions() {
-  return {"restart", "sound", "wol", "quality", "voice", "privacy", "block", "pointer", "lock", "lockend", "meet"};
+  std::vector<std::string> words = known_host_actions();
+  if (!signin_screen_access_enabled()) words.erase(words.begin());
+  return words;
 }
 
 HostControl::HostControl(std::shared_ptr<HostSwitches> switches) {
@@ -60,6 +68,8 @@ void HostControl::run_host_action(const std::string& action, Report report) cons
     report({});
   } else if (action == "restart") {
     switches_->run_beside(restart, std::move(report));
+  } else if (action == "sas") {
+    switches_->run_beside([](auto&) { request_ctrl_alt_del(); }, std::move(report));
   } else {
     report(tl::unexpected(EngineError("This action is not available on the remote computer")));
   }

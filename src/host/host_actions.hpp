@@ -10,7 +10,10 @@
 
 namespace zelto::host {
 
-/// What a viewer may ask this computer to do besides input, by the words of the session's protocol.
+/// What a viewer may ask a computer to do besides input, by the words of the session's protocol.
+std::vector<std::string> known_host_actions();
+
+/// Those that this computer offers now. Blocks.
 std::vector<std::string> supported_host_actions();
 
 /// A session that controls this computer, for as long as this or a copy of it exists. With the last session everything

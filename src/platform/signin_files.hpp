@@ -13,6 +13,9 @@ std::filesystem::path signin_settings_path();
 /// The ID and the name of the host, for everybody.
 std::filesystem::path signin_status_path();
 
+/// By which key others know the computer itself.
+std::filesystem::path machine_identity_public_key_path();
+
 /// Exists while a technician is in a session with the host.
 std::filesystem::path signin_session_marker_path();
 

@@ -6,6 +6,7 @@
 #include "backend/input_checks.hpp"
 #include "backend/service_config.hpp"
 #include "base/error.hpp"
+#include "base/readable_text.hpp"
 #include "base/text.hpp"
 
 namespace zelto::registration {
@@ -22,15 +23,7 @@ backend::BackendClient new_client() {
 
 /// What people will read beside the number.
 std::string shown_name(std::string_view name) {
-  constexpr std::size_t most_characters = 60;
-  std::string shown;
-  std::size_t count = 0;
-  for (std::string_view rest = trim(name); !rest.empty() && count < most_characters;) {
-    const char32_t character = take_character(rest);
-    if (is_control(character)) continue;
-    append_character(shown, character);
-    ++count;
-  }
+  const std::string shown = readable_text(trim(name), 60);
   return shown.empty() ? "Rapid Assist computer" : shown;
 }
 

@@ -2,21 +2,12 @@
 
 #include <fmt/format.h>
 
-#include <algorithm>
-
+#include "backend/rollout_token.hpp"
 #include "base/deployment.hpp"
 #include "base/error.hpp"
 
 namespace zelto::upkeep {
 namespace {
-
-bool is_rollout_token(std::string_view text) {
-  const auto is_allowed = [](char c) {
-    return (c >= 'a' && c <= 'z') || (c >= 'A' && c <= 'Z') || (c >= '0' && c <= '9') || c == '-' || c == '_';
-  };
-  return text.size() >= 20 && text.size() <= 100 && text.starts_with(deployment().token_prefix) &&
-         std::ranges::all_of(text, is_allowed);
-}
 
 /// As PowerShell writes a text without expanding anything in it.
 std::string quoted_for_powershell(std::string_view text) {
@@ -46,7 +37,7 @@ SecretText deploy_powershell_command(std::string_view token, std::string_view in
 }
 
 ShellCommands rollout_shell_commands(std::string_view token) {
-  require(is_rollout_token(token), "The rollout token could not be created");
+  require(backend::is_rollout_token(token), "The rollout token could not be created");
   const std::string& location = deployment().install_location;
   return {fmt::format("curl -fsSL {}/macos.sh | sudo sh", location),
           fmt::format("curl -fsSL {}/linux.sh | sudo sh", location)};

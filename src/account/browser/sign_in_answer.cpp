@@ -3,6 +3,7 @@
 #include "account/browser/callback_request.hpp"
 #include "base/deployment.hpp"
 #include "base/error.hpp"
+#include "base/readable_text.hpp"
 #include "base/text.hpp"
 #include "net/url.hpp"
 
@@ -35,22 +36,10 @@ std::optional<SecretText> find_only(const Pairs& pairs, std::string_view wanted,
   return found;
 }
 
-std::string readable(std::string_view text) {
-  constexpr int most_characters = 300;
-  std::string cleaned;
-  for (int count = 0; !text.empty() && count < most_characters;) {
-    const char32_t character = take_character(text);
-    if (is_control(character)) continue;
-    append_character(cleaned, character);
-    ++count;
-  }
-  return cleaned;
-}
-
 std::string find_error(const Pairs& pairs) {
   for (const std::string_view wanted : {"error_description", "error"}) {
     for (const auto& [name, value] : pairs) {
-      if (name == wanted) return readable(value);
+      if (name == wanted) return readable_text(value, 300);
     }
   }
   return "";

@@ -119,8 +119,7 @@ std::vector<std::string> read_capabilities(std::string_view description) {
 
 /// Those that this program knows how to ask for.
 std::vector<std::string> read_host_actions(std::string_view description) {
-  std::vector<std::string> known = host::supported_host_actions();
-  known.emplace_back("sas");
+  const std::vector<std::string> known = host::known_host_actions();
   std::vector<std::string> offered;
   for (const std::string& word : split_comma_tokens(find_line(description, host_actions).value_or(""))) {
     if (std::ranges::find(known, trim(word)) != known.end()) offered.emplace_back(trim(word));

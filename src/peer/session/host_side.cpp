@@ -56,8 +56,14 @@ async::Awaitable<HostOffer> describe_host(const PeerLink& link, std::string disp
   if (shared != offer.displays.end()) lines.display = static_cast<std::uint16_t>(shared - offer.displays.begin());
   lines.has_all_displays = !offer.displays.empty() && offer.displays.back() == media::all_displays_id;
   if (viewer.wants_actions) {
-    lines.host_actions = control ? host::supported_host_actions() : std::vector<std::string>{"quality"};
+    lines.host_actions =
+        control ? co_await async::blocking(host::supported_host_actions) : std::vector<std::string>{"quality"};
   }
+  lines.signin_id = co_await async::blocking([]() -> std::optional<std::uint32_t> {
+    // The host on the sign-in screen is the one who is meant.
+    const auto status = media::sign_in_host_mode() ? std::nullopt : host::read_signin_host_status();
+    return status ? std::optional(status->connection_id) : std::nullopt;
+  });
   lines.macs = co_await async::blocking([] { return std::vector(platform::local_mac_addresses()); });
   if (!viewer.capabilities.empty()) lines.capabilities = own_capabilities();
   lines.early_picture = viewer.early_picture && wants_early_picture(link);

@@ -20,6 +20,10 @@ std::filesystem::path signin_status_path() {
   return program_data_folder() / "signin-host-status.json";
 }
 
+std::filesystem::path machine_identity_public_key_path() {
+  return program_data_folder() / "machine-identity.pub";
+}
+
 std::filesystem::path signin_session_marker_path() {
   return program_data_folder() / "session-active.json";
 }

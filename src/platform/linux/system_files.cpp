@@ -4,6 +4,7 @@
 #include <sys/stat.h>
 #include <unistd.h>
 
+#include <cerrno>
 #include <system_error>
 
 #include "platform/linux/descriptor.hpp"
@@ -21,10 +22,24 @@ bool set_rights(const std::filesystem::path& file, int kind, mode_t rights) {
   return opened >= 0 && ::fchmod(opened, rights) == 0;
 }
 
+bool flush(const std::filesystem::path& file) {
+  const Descriptor opened(::open(file.c_str(), O_RDONLY | O_CLOEXEC));
+  return opened >= 0 && ::fsync(opened) == 0;
+}
+
 }  // namespace
 
 bool keep_for_system(const std::filesystem::path& file) {
   return take_over(file) && set_rights(file, 0, 0600);
+}
+
+bool keep_program_for_system(const std::filesystem::path& program) {
+  return take_over(program) && set_rights(program, 0, 0700);
+}
+
+bool open_to_everybody(const std::filesystem::path& folder) {
+  if (::mkdir(folder.c_str(), 0700) != 0 && errno != EEXIST) return false;
+  return take_over(folder) && set_rights(folder, O_DIRECTORY, 01777);
 }
 
 bool take_for_system(const std::filesystem::path& folder, const std::filesystem::path& left_alone) {
@@ -39,6 +54,18 @@ bool take_for_system(const std::filesystem::path& folder, const std::filesystem:
     }
   }
   return took_all && !failure && set_rights(folder, O_DIRECTORY, 0755);
+}
+
+bool replace_program(const std::filesystem::path& copy, const std::filesystem::path& program) {
+  // Always under one name, so that an attempt that was stopped never takes room for good.
+  const std::filesystem::path fresh = copy.parent_path() / ("." + copy.filename().string() + ".new");
+  std::error_code failure;
+  std::filesystem::copy_file(program, fresh, std::filesystem::copy_options::overwrite_existing, failure);
+  const bool is_whole = !failure && set_rights(fresh, 0, 0755) && flush(fresh);
+  if (is_whole) std::filesystem::rename(fresh, copy, failure);
+  if (is_whole && !failure) return flush(copy.parent_path());
+  std::filesystem::remove(fresh, failure);
+  return false;
 }
 
 }  // namespace zelto::platform
