@@ -5,7 +5,7 @@
 namespace zelto::helper {
 
 /// Tells the print service what the printer can do: it takes pages as PDF, just as they are.
-inline constexpr std::string_view printer_description_file = R"(*PPD-Adobe: "4.3"
+inline constexpr std::string_view printer_description_file = R"ppd(*PPD-Adobe: "4.3"
 *FormatVersion: "4.3"
 *FileVersion: "1.0"
 *LanguageVersion: English
@@ -56,11 +56,11 @@ inline constexpr std::string_view printer_description_file = R"(*PPD-Adobe: "4.3
 *PaperDimension Letter/US Letter: "612 792"
 *PaperDimension Legal/US Legal: "612 1008"
 *DefaultFont: Courier
-)";
+)ppd";
 
 /// The print service runs it with the rights of the system, once for each document: job, person, title, copies,
 /// options, and a file when the document does not come by standard input. `{folder}` is where documents go.
-inline constexpr std::string_view printer_program = R"(#!/bin/sh
+inline constexpr std::string_view printer_program = R"sh(#!/bin/sh
 # Puts each document into the folder from which a session takes it.
 [ $# -ge 5 ] || exit 0
 folder={folder}
@@ -80,6 +80,6 @@ for attempt in $(seq 120); do
 done
 rm -rf -- "$folder/job.pdf"
 ln -T -- "$fresh" "$folder/job.pdf"
-)";
+)sh";
 
 }  // namespace zelto::helper

@@ -6,6 +6,17 @@ import { companyOf, personalAccountOf, requireStaff } from './people.mjs';
 import { Refusal } from './refusal.mjs';
 import { find, insert, now } from './rows.mjs';
 
+/// The company whose token a computer brings, if it lets one more in.
+function admit(state, token, deployment) {
+  const hasToken = ({ id }) => token === deployment.token_prefix + id.replaceAll('-', '');
+  const link = [...state.rollout_tokens, ...state.deploy_links].find(hasToken);
+  if (!link || link.revoked_at || Date.parse(link.expires_at) <= Date.now() || link.uses >= link.max_uses) {
+    throw new Refusal(403, { code: '42501', message: 'The deploy link is not valid' });
+  }
+  link.uses += 1;
+  return link.client ?? find(state.tenants, { tenant_id: link.tenant_id }).organization_id;
+}
+
 /// Ties a device to a key, unless one is in force. Its number stays, its generation counts on.
 export function enroll(state, device, key) {
   if (!/^\\x[0-9a-f]{64}$/.test(key)) throw new Refusal(400, { code: '22023', message: 'Invalid device key' });
@@ -61,8 +72,30 @@ export const writes = {
   },
 };
 
+export const reads = {
+  remote_device_tenant: (state, account, { target }) => {
+    requireStaff(state, account);
+    return find(state.devices, { id: target }).organization_id ?? null;
+  },
+};
+
 /// Computers speak for themselves here, so that the key that everybody has is enough.
 export const open = {
+  /// A computer that was let in before keeps its number and uses nothing up: its set-up may have been stopped.
+  remote_enroll_with_token: (state, account, { token, device_name, device_os, key_material }, deployment) => {
+    const known = findKey(state, key_material);
+    const device = known
+      ? find(state.devices, { id: known.device_id })
+      : insert(state.devices, {
+          name: device_name,
+          os: device_os,
+          organization_id: admit(state, token, deployment),
+        });
+    const { connection_id, generation } = known ?? enroll(state, device, key_material);
+    const { id: profile } = find(state.users, { organization_id: device.organization_id });
+    return [{ device_id: device.id, connection_id, generation, profile, tenant: device.organization_id }];
+  },
+
   /// A key keeps its number. As soon as the device belongs to somebody, it may register for them.
   remote_quick_phone_register: (state, account, { device_name, key_material }) => {
     const row =
