@@ -7,6 +7,7 @@
 #include <memory>
 #include <thread>
 
+#include "features/drawings/screen_marks.hpp"
 #include "media/desktop_capturer.hpp"
 #include "platform/linux/x11_seat.hpp"
 #include "platform/scripted/virtual_server.hpp"
@@ -45,6 +46,20 @@ void busy_neighbour(platform::WatcherWindow& window, std::uint32_t step) {
   }
 }
 
+/// A technician draws and points on the screen, sixty times a second.
+void draw_on_screen(const std::stop_token& stop, features::ScreenMarks& marks) {
+  using wire::drawing::Tool;
+  const Uuid technician = Uuid::random();
+  Instant next = SteadyClock::now();
+  for (std::uint16_t step = 0; !stop.stop_requested(); ++step) {
+    const wire::drawing::Point place{static_cast<std::uint16_t>(step * 1500), static_cast<std::uint16_t>(step * 400)};
+    const Tool tool = step / 40 % 2 == 0 ? Tool::pen : Tool::highlighter;
+    marks.draw(technician, wire::drawing::Stroke{static_cast<std::uint16_t>(step / 40), tool, 0, 2, {place}, false});
+    marks.point(technician, "", place);
+    std::this_thread::sleep_until(next += std::chrono::microseconds(16667));
+  }
+}
+
 /// Captures a screen of 1920x1080 for two seconds while something is painted 60 times a second. Tells what the
 /// capturing thread and the X server need of a core each, and what the thread needs for one picture.
 void capture(benchmark::State& state, void (*paint)(platform::WatcherWindow&, std::uint32_t), std::string_view target) {
@@ -55,6 +70,9 @@ void capture(benchmark::State& state, void (*paint)(platform::WatcherWindow&, st
   const auto seat = platform::x11_seat(server.display());
   std::unique_ptr<platform::Protection> cover;
   if (target == "covered") cover = seat->protections().cover_screens("Beneath this lies the desktop").value();
+  features::ScreenMarks marks(seat);
+  std::jthread technician;
+  if (target == "drawn on") technician = std::jthread(draw_on_screen, std::ref(marks));
   const auto displays = media::list_displays(seat->displays()).value();
   const media::DisplayInfo display = target == "all" ? *media::all_displays_bounds(displays) : displays.front();
   auto capturer = media::open_desktop_capturer(seat, display).value();
@@ -96,6 +114,9 @@ BENCHMARK_CAPTURE(capture, still_beside_busy, busy_neighbour, "left")->Iteration
 BENCHMARK_CAPTURE(capture, still_beneath_cover, still, "covered")->Iterations(1)->Unit(benchmark::kSecond);
 BENCHMARK_CAPTURE(capture, typed_beneath_cover, typed_line, "covered")->Iterations(1)->Unit(benchmark::kSecond);
 BENCHMARK_CAPTURE(capture, video_beneath_cover, full_screen_video, "covered")->Iterations(1)->Unit(benchmark::kSecond);
+BENCHMARK_CAPTURE(capture, scrolling_beneath_drawings, scrolling_window, "drawn on")
+    ->Iterations(1)
+    ->Unit(benchmark::kSecond);
 BENCHMARK_CAPTURE(capture, typed_line, typed_line, "one")->Iterations(1)->Unit(benchmark::kSecond);
 BENCHMARK_CAPTURE(capture, scrolling_window, scrolling_window, "one")->Iterations(1)->Unit(benchmark::kSecond);
 BENCHMARK_CAPTURE(capture, full_screen_video, full_screen_video, "one")->Iterations(1)->Unit(benchmark::kSecond);

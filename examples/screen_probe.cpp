@@ -3,6 +3,7 @@
 
 #include <charconv>
 #include <chrono>
+#include <cmath>
 #include <cstdio>
 #include <cstdlib>
 #include <fstream>
@@ -13,6 +14,7 @@
 #include <thread>
 
 #include "base/error.hpp"
+#include "features/drawings/screen_marks.hpp"
 #include "host/host_actions.hpp"
 #include "media/capture_worker.hpp"
 #include "media/display_selection.hpp"
@@ -33,6 +35,8 @@ constexpr std::string_view usage =
     "                                      the live screen as a video; the person goes to the other server half-way\n"
     "screen_probe type TEXT                types into the window that has the focus\n"
     "screen_probe click ID X Y [BUTTON]    presses a button, at pixels of that display\n"
+    "screen_probe draw [ID]                a line, a highlight and an arrow on one display, until they fade away\n"
+    "screen_probe point ID X Y             a technician's pointer, at pixels of that display, as long as this runs\n"
     "screen_probe cover                    hides the screen from whoever sits there, as long as this runs\n"
     "screen_probe block                    keeps their keyboard and mouse out, as long as this runs\n";
 
@@ -119,16 +123,49 @@ int number(std::string_view text) {
   return value;
 }
 
-void click(const std::shared_ptr<platform::Seat>& seat, std::string_view display, int x, int y, int button) {
-  const media::DisplayInfo info = media::resolve_display_selection(*seat, display);
+/// As a viewer names a pixel of that display.
+wire::drawing::Point place_of(platform::Seat& seat, std::string_view display, int x, int y) {
+  const media::DisplayInfo info = media::resolve_display_selection(seat, display);
   // Rounded up, since the host rounds down when it looks for the pixel.
   const auto position = [](std::int64_t pixel, std::int64_t size) {
     return static_cast<std::uint16_t>((std::min(pixel, size - 1) * 65535 + size - 2) / (size - 1));
   };
+  return {position(x, info.width), position(y, info.height)};
+}
+
+void click(const std::shared_ptr<platform::Seat>& seat, std::string_view display, int x, int y, int button) {
+  const auto place = place_of(*seat, display, x, y);
   const auto injector = hands(seat, display);
-  inject(*injector, media::PointerPosition{0, position(x, info.width), position(y, info.height)});
+  inject(*injector, media::PointerPosition{0, place.x, place.y});
   for (const bool down : {true, false})
     inject(*injector, media::ClickEvent{static_cast<std::uint8_t>(button), 1, down});
+}
+
+[[noreturn]] void go_on_until_ended() {
+  fmt::print("on\n");
+  std::fflush(stdout);
+  while (true) std::this_thread::sleep_for(std::chrono::years(1));
+}
+
+void draw(const std::shared_ptr<platform::Seat>& seat, const std::string& display) {
+  using wire::drawing::Stroke, wire::drawing::Tool;
+  features::ScreenMarks marks(seat);
+  marks.select_display(display);
+  Stroke wave{.id = 1, .tool = Tool::pen, .color = 0, .width = 2, .points = {}, .done = true};
+  for (int i = 0; i < 64; ++i) {
+    const double height = 16000 + 6000 * std::sin(i / 5.0);
+    wave.points.push_back({static_cast<std::uint16_t>(6000 + 800 * i), static_cast<std::uint16_t>(height)});
+  }
+  const Stroke highlight{2, Tool::highlighter, 1, 4, {{6000, 33000}, {56000, 33000}}, true};
+  const Stroke arrow{3, Tool::arrow, 3, 3, {{6000, 60000}, {50000, 42000}}, true};
+  for (const Stroke& stroke : {wave, highlight, arrow}) marks.draw({}, stroke);
+  go_on_until_ended();
+}
+
+void point(const std::shared_ptr<platform::Seat>& seat, const std::string& display, int x, int y) {
+  features::ScreenMarks marks(seat);
+  marks.point({}, display, place_of(*seat, display, x, y));
+  go_on_until_ended();
 }
 
 /// What a technician does by an action, until somebody ends this program.
@@ -137,9 +174,7 @@ void protect(const std::shared_ptr<platform::Seat>& seat, const char* action) {
   std::promise<host::HostActionResult> told;
   control.run_host_action(action, [&](const host::HostActionResult& result) { told.set_value(result); });
   if (const auto result = told.get_future().get(); !result) throw result.error();
-  fmt::print("on\n");
-  std::fflush(stdout);
-  std::this_thread::sleep_for(std::chrono::years(1));
+  go_on_until_ended();
 }
 
 bool run(std::span<char*> arguments) {
@@ -159,6 +194,10 @@ bool run(std::span<char*> arguments) {
     inject(*hands(seat, ""), media::TextEvent{SecretText(arguments[1])});
   } else if (command == "click" && (count == 4 || count == 5)) {
     click(seat, arguments[1], number(arguments[2]), number(arguments[3]), count == 5 ? number(arguments[4]) : 1);
+  } else if (command == "draw" && count <= 2) {
+    draw(seat, count == 2 ? arguments[1] : "");
+  } else if (command == "point" && count == 4) {
+    point(seat, arguments[1], number(arguments[2]), number(arguments[3]));
   } else if (command == "cover" && count == 1) {
     protect(seat, "privacy");
   } else if (command == "block" && count == 1) {

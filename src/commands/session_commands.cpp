@@ -1,6 +1,7 @@
 #include "commands/families.hpp"
 #include "session/clipboard_delivery.hpp"
 #include "session/colleagues.hpp"
+#include "session/drawing_delivery.hpp"
 #include "session/invitation_answer.hpp"
 #include "session/service_questions.hpp"
 #include "session/session_requests.hpp"
@@ -45,6 +46,11 @@ Awaitable<> remote_unattended(const EngineCore& core, const CommandArgs& args) {
 
 Awaitable<> remote_clipboard(const EngineCore& core, const CommandArgs& args) {
   return session::send_clipboard(core, arg_uuid(args, "session"), arg_bool(args, "push"));
+}
+
+Awaitable<bool> remote_draw(const EngineCore& core, const CommandArgs& args) {
+  const Uuid session = arg_uuid(args, "session");
+  return session::send_drawing(core, session, arg_drawing_message(args, "message"));
 }
 
 // Their end.
@@ -108,6 +114,7 @@ constexpr Command table[] = {
     command<remote_decide>("remote_decide"),
     command<remote_decide_join>("remote_decide_join"),
     command<remote_dismiss_invitation>("remote_dismiss_invitation"),
+    command<remote_draw>("remote_draw"),
     command<remote_invite>("remote_invite"),
     command<remote_join>("remote_join"),
     command<remote_pairing>("remote_pairing"),

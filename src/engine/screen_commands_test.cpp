@@ -41,6 +41,30 @@ TEST_F(ScreenCommands, copy_the_number_of_this_computer) {
   EXPECT_TRUE(has_owner());
 }
 
+TEST_F(ScreenCommands, hand_drawings_to_the_session_that_is_watched) {
+  const Uuid session = open_active_session();
+  const auto draw = [&](const std::string& id, const std::string& message) {
+    return call("remote_draw", fmt::format(R"({{"session":"{}","message":{}}})", id, message).c_str());
+  };
+  const std::string undo = R"({"kind":"undo"})", id = session.text();
+  EXPECT_EQ(draw(id, undo), Result(0, "false")) << "the host knows no drawings";
+  auto [sender, drawings] = async::make_queue<wire::drawing::Message>(1);
+  change([&](EngineSharedState& shared) { find_session_entry(shared.sessions, session)->link.drawing = sender; });
+  const std::tuple<std::string, std::string, Result> cases[] = {
+      {id, undo, {0, "true"}},
+      {id, undo, {1, "The drawing transport is busy"}},
+      {Uuid::random().text(), undo, {0, "false"}},
+      {Uuid::random().text(),
+       R"({"kind":"stroke","id":1,"tool":"pen","color":0,"width":0,"points":[[1,2]],"done":true})",
+       {1, "invalid drawing message"}},
+      {id, R"({"kind":"circle"})", {1, "Missing or invalid argument: message"}},
+      {"", undo, {1, "Missing or invalid argument: session"}},
+  };
+  for (const auto& [target, message, answer] : cases) EXPECT_EQ(draw(target, message), answer) << message;
+  drawings = {};
+  EXPECT_EQ(draw(id, undo), Result(0, "false"));
+}
+
 TEST_F(ScreenCommands, wake_nobody_without_an_address) {
   const std::pair<const char*, const char*> cases[] = {
       {R"({"macs":[]})", "No network address is known for this computer yet"},

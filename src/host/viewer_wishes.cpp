@@ -1,6 +1,7 @@
 #include "host/viewer_wishes.hpp"
 
 #include <algorithm>
+#include <charconv>
 #include <mutex>
 #include <optional>
 
@@ -51,6 +52,17 @@ private:
   std::optional<session::OwnerThread> keeper_;
 };
 
+/// From two numbers with a comma between them. Anything else is no place.
+std::optional<wire::drawing::Point> read_place(std::string_view text) {
+  wire::drawing::Point place;
+  const char* const end = text.data() + text.size();
+  const auto [comma, bad_x] = std::from_chars(text.data(), end, place.x);
+  if (bad_x != std::errc() || comma == end || *comma != ',') return std::nullopt;
+  const auto [rest, bad_y] = std::from_chars(comma + 1, end, place.y);
+  if (bad_y != std::errc() || rest != end) return std::nullopt;
+  return place;
+}
+
 /// Takes the actions that a viewer asks for.
 class Actions {
 public:
@@ -70,7 +82,9 @@ public:
     } else if (word == "meet") {
       require(argument && session::is_meeting_room_code(*argument), invalid);
       rooms_.send_over_oldest(*argument);
-    } else if (word != "sound" && word != "voice" && word != "pointer") {  // those belong to features
+    } else if (word == "pointer") {
+      choices_->pointer.set(read_place(argument.value_or("")));
+    } else if (word != "sound" && word != "voice") {  // those belong to features
       control_->run_host_action(std::string(text));
     }
   }

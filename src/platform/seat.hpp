@@ -1,12 +1,14 @@
 #pragma once
 
 #include <memory>
+#include <string_view>
 
 #include "platform/clipboard.hpp"
 #include "platform/computer.hpp"
 #include "platform/displays.hpp"
 #include "platform/input_desktops.hpp"
 #include "platform/input_sink.hpp"
+#include "platform/overlay.hpp"
 #include "platform/protections.hpp"
 #include "platform/screen_source.hpp"
 
@@ -26,6 +28,9 @@ public:
 
   /// A sink for one session, used by one thread at a time.
   virtual std::unique_ptr<InputSink> open_input() = 0;
+
+  /// An empty overlay on this part of the desktop that the person has before them.
+  virtual Result<std::unique_ptr<Overlay>> open_overlay(const Rectangle& area, std::string_view title) = 0;
 };
 
 /// The seat of this computer: the same one for everybody in the process, since what is done to its keyboard must be

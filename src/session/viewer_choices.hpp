@@ -2,10 +2,12 @@
 
 #include <atomic>
 #include <cstdint>
+#include <optional>
 #include <string>
 
 #include "async/cell.hpp"
 #include "base/clock.hpp"
+#include "wire/drawing_message.hpp"
 
 namespace zelto::session {
 
@@ -16,6 +18,7 @@ struct ViewerChoices {
 
   async::Cell<std::string> display;  // by its id; empty until the viewer chooses another than the one it was given
   async::Cell<Quality> quality{Quality::automatic};
+  async::Cell<std::optional<wire::drawing::Point>> pointer;  // where the viewer points on that display
 };
 
 /// When the viewer of a session last did something. A part of the session.

@@ -1,5 +1,6 @@
 #include <gmock/gmock.h>
 
+#include <algorithm>
 #include <chrono>
 #include <thread>
 
@@ -106,6 +107,43 @@ TEST_F(Session, is_kept_as_a_film) {
   const PlayedFilm last(home_ / "last.mp4");
   EXPECT_GT(last.pictures, 0);
   EXPECT_EQ(last.complaints, "");
+}
+
+TEST_F(Session, one_person_draws_and_points_on_the_screen_of_another) {
+  platform::WatcherWindow window(screen_.display());
+  const std::string session = agree_to_session(viewer_, host_).id;
+  ASSERT_TRUE(viewer_.next_picture(session, 20s));
+  const platform::Rectangle middle{600, 350, 80, 100};
+  const auto shows = [&](std::uint32_t color) { return std::ranges::count(screen_.shown(middle), color) > 50; };
+  const auto comes_to_show = [&](std::uint32_t color, bool wanted) {
+    const Instant end = SteadyClock::now() + 10s;
+    while (shows(color) != wanted && SteadyClock::now() < end) std::this_thread::sleep_for(10ms);
+    return shows(color) == wanted;
+  };
+  const auto message = json::read<json::Value>(
+      R"({"kind":"stroke","id":1,"tool":"pen","color":3,"width":4,"points":[[0,32768],[65535,32768]],"done":true})");
+  EXPECT_EQ(viewer_.call("remote_draw", json::object({{"session", session}, {"message", message}})), true);
+  EXPECT_TRUE(comes_to_show(0x1e7bff, true));
+  const auto point = [&](std::string_view place) {
+    return viewer_.input(session, json::object({{"kind", "action"}, {"name", place}}));
+  };
+  EXPECT_TRUE(point("pointer:32768,32768"));
+  EXPECT_TRUE(comes_to_show(0xba2034, true));
+  for (const auto& event : {json::object({{"kind", "pointer"}, {"x", 32768}, {"y", 32768}}),
+                            json::object({{"kind", "button"}, {"button", 1}, {"down", true}}),
+                            json::object({{"kind", "button"}, {"button", 1}, {"down", false}})}) {
+    EXPECT_TRUE(viewer_.input(session, event));
+  }
+  EXPECT_THAT(window.wait_for_events(3), testing::Contains(testing::StartsWith("button 1 at")));
+  EXPECT_TRUE(comes_to_show(0x1e7bff, false)) << "the drawing fades away";
+  EXPECT_TRUE(shows(0xba2034));
+  EXPECT_TRUE(point("pointer"));
+  EXPECT_TRUE(comes_to_show(0xba2034, false));
+  EXPECT_TRUE(point("pointer:32768,32768"));
+  EXPECT_TRUE(comes_to_show(0xba2034, true));
+  EXPECT_TRUE(viewer_.quit());
+  EXPECT_TRUE(comes_to_show(0xba2034, false)) << "with the session";
+  EXPECT_TRUE(host_.quit());
 }
 
 }  // namespace

@@ -3,6 +3,7 @@
 #include "features/chat/chat_task.hpp"
 #include "features/clipboard/host_clipboard.hpp"
 #include "features/clipboard/viewer_clipboard.hpp"
+#include "features/drawings/drawings.hpp"
 #include "features/files/file_channel.hpp"
 #include "features/input/input_sender.hpp"
 #include "features/pointer/pointer_shape.hpp"
@@ -19,10 +20,12 @@ void start_features(const session::LiveConnection& connection, async::TaskGroup&
     tasks.start(host::take_remote_input(connection));
     tasks.start(host::follow_viewer_wishes(connection));
     tasks.start(features::answer_clipboard_requests(connection));
+    tasks.start(features::show_drawings(connection));
   } else {
     tasks.start(features::send_input(connection));
     tasks.start(features::send_clipboard_requests(connection));
     tasks.start(features::feed_recording(connection));
+    tasks.start(features::send_drawings(connection));
   }
   tasks.start(features::share_pointer_shape(connection));
   tasks.start(features::run_chat_task(connection));

@@ -128,8 +128,10 @@ void X11AreaCopy::read_events() {
   while (const X11Reply<xcb_generic_event_t> event{xcb_poll_for_event(*x_)}) {
     left_out_.on_event(*event);
     if (composition_) composition_->on_event(*event);
-    has_news_ = true;
+    has_news_ |= composition_ == nullptr;
   }
+  // What happens to windows that pictures leave out must not hold up what happens beneath them.
+  if (composition_) has_news_ |= composition_->has_news() || left_out_.version() != known_version_;
 }
 
 /// While a window is shown that pictures leave out, they are put together from the others. Whenever one comes or goes

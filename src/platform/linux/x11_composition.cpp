@@ -126,6 +126,7 @@ void X11Composition::on_event(const xcb_generic_event_t& event) {
     if (type == XCB_MAP_NOTIFY) layer = layer_of(reinterpret_cast<const xcb_map_notify_event_t&>(event).window);
     if (type == XCB_CONFIGURE_NOTIFY) {
       const auto& changed = reinterpret_cast<const xcb_configure_notify_event_t&>(event);
+      if (left_out_.include(changed.window)) return;
       layer = layer_of(changed.window);
       const std::uint32_t border = 2 * std::uint32_t{changed.border_width};
       if (layer != nullptr && layer->area.width == changed.width + border &&

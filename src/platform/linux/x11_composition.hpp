@@ -22,6 +22,7 @@ public:
 
   /// Takes events of the root's children and of damage.
   void on_event(const xcb_generic_event_t& event);
+  bool has_news() const { return has_new_layout_ || has_damage_; }
 
   /// The parts of the screen that changed since the last time.
   Result<std::vector<Rectangle>> take_changes();

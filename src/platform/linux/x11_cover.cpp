@@ -1,12 +1,10 @@
 #include "platform/linux/x11_cover.hpp"
 
 #include <cairo/cairo-xcb.h>
-#include <xcb/shape.h>
 
 #include <algorithm>
 #include <array>
 #include <chrono>
-#include <string_view>
 #include <thread>
 #include <utility>
 
@@ -70,24 +68,14 @@ public:
   bool is_on() const override { return thread_->runs(); }
 
 private:
-  Cover(std::shared_ptr<X11Connection> x, std::string text)
-      : x_(std::move(x)), text_(std::move(text)), window_(xcb_generate_id(*x_)) {}
+  Cover(std::shared_ptr<X11Connection> x, std::string text) : x_(std::move(x)), text_(std::move(text)) {}
 
   Result<void> show() {
-    if (const auto kept = keep_windows_whole(*x_); !kept) return kept;
+    const auto window = make_left_out_window(*x_, {0, 0, 1, 1}, "Zelto Remote privacy screen");
+    if (!window) return tl::unexpected(window.error());
+    window_ = *window;
     const std::uint32_t events = XCB_EVENT_MASK_SUBSTRUCTURE_NOTIFY | XCB_EVENT_MASK_STRUCTURE_NOTIFY;
     xcb_change_window_attributes(*x_, x_->root(), XCB_CW_EVENT_MASK, &events);
-    const std::array<std::uint32_t, 2> values = {x_->screen().black_pixel, 1};
-    const auto made = x_->check(xcb_create_window_checked(*x_, XCB_COPY_FROM_PARENT, window_, x_->root(), 0, 0, 1, 1, 0,
-                                                          XCB_WINDOW_CLASS_INPUT_OUTPUT, XCB_COPY_FROM_PARENT,
-                                                          XCB_CW_BACK_PIXEL | XCB_CW_OVERRIDE_REDIRECT, values.data()));
-    if (!made) return made;
-    constexpr std::string_view title = "Zelto Remote privacy screen";
-    xcb_change_property(*x_, XCB_PROP_MODE_REPLACE, window_, XCB_ATOM_WM_NAME, XCB_ATOM_STRING, 8, title.size(),
-                        title.data());
-    leave_out_of_pictures(*x_, window_);
-    xcb_shape_rectangles(*x_, XCB_SHAPE_SO_SET, XCB_SHAPE_SK_INPUT, XCB_CLIP_ORDERING_UNSORTED, window_, 0, 0, 0,
-                         nullptr);
     if (const auto fitted = fit_screen(); !fitted) return fitted;
     return x_->check(xcb_map_window_checked(*x_, window_));
   }
@@ -148,7 +136,7 @@ private:
 
   const std::shared_ptr<X11Connection> x_;
   const std::string text_;
-  const xcb_window_t window_;
+  xcb_window_t window_ = XCB_NONE;
   bool has_new_size_ = false;
   std::unique_ptr<X11EventThread> thread_;
 };

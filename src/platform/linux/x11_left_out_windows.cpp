@@ -2,7 +2,9 @@
 
 #include <fmt/format.h>
 #include <xcb/composite.h>
+#include <xcb/shape.h>
 
+#include <array>
 #include <chrono>
 #include <span>
 
@@ -14,16 +16,30 @@ constexpr const char* mark = "_ZELTO_LEFT_OUT_OF_PICTURES";
 /// How long a compositing manager may take to paint the screen anew when a window is gone.
 constexpr Duration time_to_repaint = std::chrono::seconds(1);
 
-}  // namespace
-
 Result<void> keep_windows_whole(const X11Connection& x) {
   if (!x.has_composite()) return tl::unexpected(Failure::not_found());
   return x.check(xcb_composite_redirect_subwindows_checked(x, x.root(), XCB_COMPOSITE_REDIRECT_AUTOMATIC));
 }
 
-void leave_out_of_pictures(const X11Connection& x, xcb_window_t window) {
+}  // namespace
+
+Result<xcb_window_t> make_left_out_window(const X11Connection& x, const Rectangle& area, std::string_view title) {
+  // Or the server would not have the contents of what lies beneath, and there would be nothing to show in its place.
+  if (const auto kept = keep_windows_whole(x); !kept) return tl::unexpected(kept.error());
+  const xcb_window_t window = xcb_generate_id(x);
+  const std::array<std::uint32_t, 2> values = {x.screen().black_pixel, 1};
+  const auto made = x.check(
+      xcb_create_window_checked(x, XCB_COPY_FROM_PARENT, window, x.root(), static_cast<std::int16_t>(area.left),
+                                static_cast<std::int16_t>(area.top), static_cast<std::uint16_t>(area.width),
+                                static_cast<std::uint16_t>(area.height), 0, XCB_WINDOW_CLASS_INPUT_OUTPUT,
+                                XCB_COPY_FROM_PARENT, XCB_CW_BACK_PIXEL | XCB_CW_OVERRIDE_REDIRECT, values.data()));
+  if (!made) return tl::unexpected(made.error());
+  xcb_change_property(x, XCB_PROP_MODE_REPLACE, window, XCB_ATOM_WM_NAME, XCB_ATOM_STRING, 8,
+                      static_cast<std::uint32_t>(title.size()), title.data());
   const std::uint32_t yes = 1;
   xcb_change_property(x, XCB_PROP_MODE_REPLACE, window, x.atom(mark), XCB_ATOM_CARDINAL, 32, 1, &yes);
+  xcb_shape_rectangles(x, XCB_SHAPE_SO_SET, XCB_SHAPE_SK_INPUT, XCB_CLIP_ORDERING_UNSORTED, window, 0, 0, 0, nullptr);
+  return window;
 }
 
 bool has_compositing_manager(const X11Connection& x) {

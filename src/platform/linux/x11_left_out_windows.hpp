@@ -2,8 +2,10 @@
 
 #include <optional>
 #include <set>
+#include <string_view>
 
 #include "base/clock.hpp"
+#include "platform/displays.hpp"
 #include "platform/linux/x11_connection.hpp"
 
 namespace zelto::platform {
@@ -11,12 +13,8 @@ namespace zelto::platform {
 // Windows that people in front of the screen see, and that its pictures leave out, whichever process shows them and
 // whichever takes the picture.
 
-/// Lets the server keep the contents of windows that are covered. Has to be done before a window is shown that pictures
-/// leave out, or there would be nothing to show in its place.
-Result<void> keep_windows_whole(const X11Connection& x);
-
-/// To be called before the window is shown. It has to be a child of the root.
-void leave_out_of_pictures(const X11Connection& x, xcb_window_t window);
+/// Makes such a window, without a frame and yet to be shown. Clicks go through it.
+Result<xcb_window_t> make_left_out_window(const X11Connection& x, const Rectangle& area, std::string_view title);
 
 /// Whether a program puts the screen together from its windows, with their shadows and transparency.
 bool has_compositing_manager(const X11Connection& x);

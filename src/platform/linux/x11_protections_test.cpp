@@ -4,11 +4,13 @@
 #include <signal.h>
 #include <spawn.h>
 #include <sys/wait.h>
+#include <time.h>
 #include <unistd.h>
 #include <xcb/shape.h>
 
 #include <array>
 #include <cstring>
+#include <random>
 
 #include "platform/linux/x11_seat.hpp"
 #include "platform/scripted/persons_hands.hpp"
@@ -112,11 +114,7 @@ protected:
   }
 
   /// What a person sees, and any other program.
-  Picture screen() const {
-    const auto image = x->reply(xcb_get_image_reply,
-                                xcb_get_image(*x, XCB_IMAGE_FORMAT_Z_PIXMAP, x->root(), 0, 0, width, height, ~0u));
-    return pixels_of({xcb_get_image_data(image->get()), std::size_t{4} * width * height});
-  }
+  Picture screen() const { return server.shown({0, 0, width, height}); }
 
   /// What a viewer sees: all displays together, and the right one alone.
   std::pair<Picture, Picture> pictures() const {
@@ -295,6 +293,59 @@ TEST_F(X11CoverTest, GoesAlsoWhileAnotherProgramKeepsComingToTheFront) {
   protection = nullptr;
   EXPECT_FALSE(has_given_up) << "the cover waited for the other program";
   EXPECT_EQ(screen(), before);
+}
+
+TEST_P(X11CoverAnywhereTest, MarksAreSeenByPeopleButInNoPicture) {
+  const Picture before = screen();
+  const auto pictures_before = pictures();
+  auto overlay = seat->open_overlay({400, 0, 400, height}, "Marks").value();
+  const auto shows = [&](std::size_t left, std::size_t top, std::uint32_t color) {
+    return comes_true([&] { return screen()[top * width + left] == color; });
+  };
+  const auto line = [](double top, bool is_highlight) {
+    return Mark{.points = {{20, top}, {380, top}}, .width = 9, .color = 0xffffff, .is_highlight = is_highlight};
+  };
+  ASSERT_TRUE(overlay->draw({line(40, false), line(282, true)}));
+  EXPECT_TRUE(shows(600, 40, 0xffffff));
+  // The highlight lets something through: other rows, or a part of each.
+  const std::uint32_t beneath = before[282 * width + 600];
+  EXPECT_TRUE(comes_true([&] {
+    const Picture now = screen();
+    return now[282 * width + 600] != beneath && now[283 * width + 600] != 0xffffff;
+  }));
+  EXPECT_EQ(screen()[40 * width + 200], before[40 * width + 200]) << "on the other display";
+  EXPECT_EQ(pictures(), pictures_before);
+
+  show({500, 0, 200, 100}, red);
+  ASSERT_TRUE(overlay->raise());
+  EXPECT_TRUE(shows(600, 40, 0xffffff)) << "although a window came to the front";
+  ASSERT_TRUE(overlay->set_visibility(0.5));
+  EXPECT_TRUE(comes_true([&] { return screen()[40 * width + 600] != 0xffffff; }));
+  ASSERT_TRUE(overlay->set_visibility(1));
+  ASSERT_TRUE(overlay->draw({line(150, false)}));
+  EXPECT_TRUE(shows(600, 150, 0xffffff));
+  EXPECT_TRUE(shows(600, 40, red));
+  overlay = nullptr;
+  EXPECT_TRUE(comes_true([&] { return screen()[150 * width + 600] == before[150 * width + 600]; }));
+}
+
+TEST(X11OverlayTest, EndlessScribblesKeepNoServerBusy) {
+  const VirtualServer server{{1920, 1080}};
+  const auto overlay = x11_seat(server.display())->open_overlay({0, 0, 1920, 1080}, "Marks").value();
+  std::minstd_rand random;
+  for (const int corners : {300, 3000, 4000}) {
+    Mark scribble{.width = 3, .color = red};
+    for (int i = 0; i < corners; ++i) {
+      scribble.points.push_back({static_cast<double>(random() % 1920), static_cast<double>(random() % 1080)});
+    }
+    ASSERT_TRUE(overlay->draw({scribble}));
+    EXPECT_NE(std::ranges::count(server.shown({0, 0, 1920, 1080}), red), 0);
+  }
+  clockid_t clock{};
+  timespec spent{};
+  ASSERT_EQ(clock_getcpuclockid(server.process(), &clock), 0);
+  ASSERT_EQ(clock_gettime(clock, &spent), 0);
+  EXPECT_LT(spent.tv_sec, 1);
 }
 
 TEST_F(X11CoverTest, GoesWithItsProcess) {

@@ -8,6 +8,7 @@
 #include "platform/linux/x11_clipboard.hpp"
 #include "platform/linux/x11_displays.hpp"
 #include "platform/linux/x11_input.hpp"
+#include "platform/linux/x11_overlay.hpp"
 #include "platform/linux/x11_protections.hpp"
 #include "platform/linux/x11_screen.hpp"
 #include "platform/linux/x11_typist.hpp"
@@ -37,6 +38,10 @@ public:
     auto typist = typist_.lock();
     if (!typist) typist_ = typist = std::make_shared<X11Typist>();
     return std::make_unique<X11Input>(desktops_, std::move(typist));
+  }
+
+  Result<std::unique_ptr<Overlay>> open_overlay(const Rectangle& area, std::string_view title) override {
+    return open_x11_overlay(desktops_, area, title);
   }
 
 private:

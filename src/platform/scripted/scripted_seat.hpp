@@ -77,6 +77,9 @@ public:
   Protections& protections() override { return *this; }
   Computer& computer() override { return *this; }
   std::unique_ptr<InputSink> open_input() override;
+  Result<std::unique_ptr<Overlay>> open_overlay(const Rectangle& /*area*/, std::string_view /*title*/) override {
+    return tl::unexpected(Failure::not_found());
+  }
 
 private:
   class Stream;

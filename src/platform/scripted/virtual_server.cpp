@@ -12,6 +12,7 @@
 #include <xcb/xcbext.h>
 
 #include <array>
+#include <cstring>
 
 #include "base/error.hpp"
 #include "platform/linux/x11_connection.hpp"
@@ -112,6 +113,19 @@ void VirtualServer::stop() {
   kill(process_, SIGTERM);
   waitpid(process_, nullptr, 0);
   process_ = 0;
+}
+
+std::vector<std::uint32_t> VirtualServer::shown(const Rectangle& area) const {
+  const auto narrow = [](auto value) { return static_cast<std::uint16_t>(value); };
+  const auto image = connection_->reply(
+      xcb_get_image_reply,
+      xcb_get_image(*connection_, XCB_IMAGE_FORMAT_Z_PIXMAP, connection_->root(), static_cast<std::int16_t>(area.left),
+                    static_cast<std::int16_t>(area.top), narrow(area.width), narrow(area.height), ~0u));
+  if (!image) throw EngineError("The virtual server shows nothing there");
+  std::vector<std::uint32_t> pixels(std::size_t{area.width} * area.height);
+  std::memcpy(pixels.data(), xcb_get_image_data(image->get()), 4 * pixels.size());
+  for (std::uint32_t& pixel : pixels) pixel &= 0xffffff;
+  return pixels;
 }
 
 void VirtualServer::set_monitors(const std::vector<Monitor>& monitors) {

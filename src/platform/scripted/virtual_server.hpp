@@ -42,6 +42,9 @@ public:
   /// Divides the screen. Without any monitor it is one again.
   void set_monitors(const std::vector<Monitor>& monitors);
 
+  /// What a person sees there, as 0xRRGGBB in packed rows.
+  std::vector<std::uint32_t> shown(const Rectangle& area) const;
+
   void stop();
 
 private:
