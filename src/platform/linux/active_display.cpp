@@ -9,7 +9,7 @@ namespace zelto::platform {
 Result<std::string> ActiveDisplay::operator()() {
   if (display_.empty()) return tl::unexpected(Failure::not_found());
   int active = session_.empty() ? -1 : sd_session_is_active(session_.c_str());
-  if (active < 0) {
+  if (active <= 0) {  // it may have ended, or handed the server on
     session_ = login_session_of(display_);
     active = session_.empty() ? 1 : sd_session_is_active(session_.c_str());
   }

@@ -33,6 +33,12 @@ TEST(ActiveDisplay, IsTheOneWhoseSessionHasTheScreen) {
     std::filesystem::remove("/run/systemd/sessions/2");
     write_session("3", ":7", true);
     EXPECT_EQ(active(), display) << "logged in again";
+    write_session("1", ":7", false);
+    write_session("c4", ":7", false);
+    EXPECT_EQ(active(), display) << "sessions of the sign-in screen linger on the same server";
+    write_session("3", ":7", false);
+    write_session("c4", ":7", true);
+    EXPECT_EQ(active(), display) << "the other session has the server now";
     EXPECT_EQ(ActiveDisplay("elsewhere:17")(), "elsewhere:17");
     EXPECT_EQ(ActiveDisplay("")(), tl::unexpected(Failure::not_found()));
   });

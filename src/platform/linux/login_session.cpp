@@ -13,18 +13,17 @@ struct Free {
 };
 using Text = std::unique_ptr<char, Free>;
 
-/// ":0.1" and "unix:0" are names of server 0. Servers of other computers have no session here.
-std::string_view server_number(std::string_view display) {
+}  // namespace
+
+std::string_view x11_server_number(std::string_view display) {
   const std::size_t colon = display.find(':');
   if (colon == display.npos || (colon > 0 && display.substr(0, colon) != "unix")) return {};
   const std::string_view number = display.substr(colon + 1);
   return number.substr(0, number.find('.'));
 }
 
-}  // namespace
-
 std::string login_session_of(std::string_view display) {
-  const std::string_view number = server_number(display);
+  const std::string_view number = x11_server_number(display);
   char** list = nullptr;
   if (number.empty() || sd_get_sessions(&list) <= 0) return {};
   std::string found;
@@ -33,7 +32,9 @@ std::string login_session_of(std::string_view display) {
     char* raw = nullptr;
     if (sd_session_get_display(session.get(), &raw) < 0) continue;
     const Text shown(raw);
-    if (server_number(shown.get()) == number) found = session.get();
+    if (x11_server_number(shown.get()) != number) continue;
+    found = session.get();
+    if (sd_session_is_active(session.get()) > 0) break;
   }
   std::free(list);
   return found;

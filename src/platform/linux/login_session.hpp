@@ -5,7 +5,11 @@
 
 namespace zelto::platform {
 
-/// The login session that an X server of this computer belongs to; empty when there is none.
+/// "0" of ":0.1" and "unix:0"; empty for the servers of other computers.
+std::string_view x11_server_number(std::string_view display);
+
+/// The login session that an X server of this computer belongs to; empty when there is none. A sign-in screen often
+/// hands its server on to the person, and its own session lingers: the active one counts.
 std::string login_session_of(std::string_view display);
 
 }  // namespace zelto::platform

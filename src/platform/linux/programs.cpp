@@ -223,7 +223,7 @@ LeftPrograms& left_programs() {
 
 bool has_ended(const Process& process, Instant deadline) {
   pollfd end[] = {{process.end(), POLLIN, 0}};
-  return wait_for_any(end, deadline);
+  return ::poll(end, 1, 0) > 0 || wait_for_any(end, deadline);
 }
 
 }  // namespace

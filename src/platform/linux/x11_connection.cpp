@@ -14,6 +14,8 @@
 #include <cerrno>
 #include <string_view>
 
+#include "platform/linux/login_session.hpp"
+#include "platform/linux/x11_authority.hpp"
 #include "platform/linux/xcb_xkb.hpp"
 
 namespace zelto::platform {
@@ -24,6 +26,15 @@ xcb_connection_t* connect_alone(const std::string& display, int& screen) {
   static std::mutex mutex;
   const std::lock_guard lock(mutex);
   return xcb_connect(display.c_str(), &screen);
+}
+
+xcb_connection_t* connect_with_password(const std::string& display, const std::filesystem::path& authority,
+                                        int& screen) {
+  auto password = x11_password_of(authority, x11_server_number(display));
+  if (!password) return connect_alone(display, screen);
+  xcb_auth_info_t told{static_cast<int>(password->kind.size()), password->kind.data(),
+                       static_cast<int>(password->data.size()), reinterpret_cast<char*>(password->data.data())};
+  return xcb_connect_to_display_with_auth_info(display.c_str(), &told, &screen);
 }
 
 const xcb_screen_t* screen_number(xcb_connection_t* connection, int number) {
@@ -71,10 +82,12 @@ bool has_wayland_monitors(const X11Connection& x) {
 
 }  // namespace
 
-Result<std::shared_ptr<X11Connection>> X11Connection::open(const std::string& display) {
+Result<std::shared_ptr<X11Connection>> X11Connection::open(const std::string& display,
+                                                           const std::filesystem::path& authority) {
   if (display.empty()) return tl::unexpected(Failure::not_found());
   int number = 0;
-  xcb_connection_t* const connection = connect_alone(display, number);
+  xcb_connection_t* const connection =
+      authority.empty() ? connect_alone(display, number) : connect_with_password(display, authority, number);
   const xcb_screen_t* screen = nullptr;
   if (xcb_connection_has_error(connection) == 0) screen = screen_number(connection, number);
   if (screen == nullptr) {

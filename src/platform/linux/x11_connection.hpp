@@ -3,6 +3,7 @@
 #include <xcb/xcb.h>
 
 #include <cstdlib>
+#include <filesystem>
 #include <map>
 #include <memory>
 #include <mutex>
@@ -23,7 +24,9 @@ using X11Reply = std::unique_ptr<T, FreeReply>;
 /// One connection to an X server, with the extensions that it offers made ready. Requests may come from any thread.
 class X11Connection {
 public:
-  static Result<std::shared_ptr<X11Connection>> open(const std::string& display);
+  /// The server's password comes from the file that the environment names, unless the caller knows another one.
+  static Result<std::shared_ptr<X11Connection>> open(const std::string& display,
+                                                     const std::filesystem::path& authority = {});
   ~X11Connection();
   X11Connection(const X11Connection&) = delete;
   X11Connection& operator=(const X11Connection&) = delete;

@@ -36,8 +36,9 @@ char32_t character_of(xkb_keysym_t symbol) {
 
 }  // namespace
 
-Result<std::unique_ptr<X11Keyboard>> X11Keyboard::open(const std::string& display) {
-  auto x = X11Connection::open(display);
+Result<std::unique_ptr<X11Keyboard>> X11Keyboard::open(const std::string& display,
+                                                       const std::filesystem::path& authority) {
+  auto x = X11Connection::open(display, authority);
   if (!x) return tl::unexpected(x.error());
   if (!(*x)->has_input_test()) return tl::unexpected(Failure::not_found());
   std::unique_ptr<X11Keyboard> keyboard(new X11Keyboard(std::move(*x)));

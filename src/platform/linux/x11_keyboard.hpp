@@ -32,7 +32,8 @@ struct KeySymbols {
 /// hears of new layouts.
 class X11Keyboard {
 public:
-  static Result<std::unique_ptr<X11Keyboard>> open(const std::string& display);
+  static Result<std::unique_ptr<X11Keyboard>> open(const std::string& display,
+                                                   const std::filesystem::path& authority = {});
 
   const X11Connection& connection() const { return *x_; }
 

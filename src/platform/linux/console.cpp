@@ -1,0 +1,153 @@
+#include "platform/console.hpp"
+
+#include <fmt/format.h>
+#include <sys/socket.h>
+#include <sys/stat.h>
+#include <sys/un.h>
+#include <systemd/sd-login.h>
+#include <xcb/xtest.h>
+
+#include <charconv>
+#include <cstdlib>
+#include <memory>
+#include <string_view>
+
+#include "base/bytes.hpp"
+#include "base/text.hpp"
+#include "platform/files.hpp"
+#include "platform/linux/descriptor.hpp"
+#include "platform/linux/login_session.hpp"
+#include "platform/linux/x11_keyboard.hpp"
+
+namespace zelto::platform {
+namespace {
+
+struct Free {
+  void operator()(char* text) const { std::free(text); }
+};
+using Text = std::unique_ptr<char, Free>;
+
+/// What the login service knows of a session; empty when it does not.
+template <class Read>
+std::string property(Read read, const std::string& session) {
+  char* value = nullptr;
+  if (read(session.c_str(), &value) < 0 || value == nullptr) return {};
+  return Text(value).get();
+}
+
+std::string active_session() {
+  char* session = nullptr;
+  if (sd_seat_get_active("seat0", &session, nullptr) < 0 || session == nullptr) return {};
+  return Text(session).get();
+}
+
+/// The process at the other end of a local socket, as it was when they met.
+std::optional<ucred> peer_of(int socket) {
+  ucred process{};
+  socklen_t size = sizeof(process);
+  if (::getsockopt(socket, SOL_SOCKET, SO_PEERCRED, &process, &size) != 0) return std::nullopt;
+  return process;
+}
+
+std::optional<ucred> server_process(std::uint32_t number) {
+  const Descriptor socket(::socket(AF_UNIX, SOCK_STREAM | SOCK_CLOEXEC | SOCK_NONBLOCK, 0));
+  sockaddr_un address{.sun_family = AF_UNIX, .sun_path = {}};
+  fmt::format_to_n(address.sun_path, sizeof(address.sun_path) - 1, "/tmp/.X11-unix/X{}", number);
+  if (::connect(socket, reinterpret_cast<const sockaddr*>(&address), sizeof(address)) != 0) return std::nullopt;
+  return peer_of(socket);
+}
+
+/// The word after `name` in the command line of a process.
+std::string argument_after(std::string_view name, pid_t process) {
+  std::optional<SecretBytes> line;
+  try {
+    line = read_file(fmt::format("/proc/{}/cmdline", process), 65'536);
+  } catch (const FileError&) {
+  }
+  bool found = false;
+  for (std::string_view rest = line ? as_text(*line) : ""; !rest.empty();) {
+    const std::string_view word = rest.substr(0, rest.find('\0'));
+    if (found) return std::string(word);
+    found = word == name;
+    rest.remove_prefix(std::min(word.size() + 1, rest.size()));
+  }
+  return {};
+}
+
+/// Servers name the file in their command line. One that a person started has no say over the files of others.
+std::filesystem::path authority_of(std::uint32_t number) {
+  const auto server = server_process(number);
+  if (!server) return {};
+  const std::string file = argument_after("-auth", server->pid);
+  struct stat found{};
+  const bool may_read = server->uid == 0 || (::stat(file.c_str(), &found) == 0 && found.st_uid == server->uid);
+  return may_read && file.starts_with('/') ? file : std::string();
+}
+
+}  // namespace
+
+std::optional<Console> present_console() {
+  const std::string session = active_session();
+  if (session.empty() || property(sd_session_get_type, session) != "x11") return std::nullopt;
+  const std::string display = property(sd_session_get_display, session);
+  const std::string_view digits = x11_server_number(display);
+  Console console;
+  const auto read = std::from_chars(digits.data(), digits.data() + digits.size(), console.number);
+  if (read.ec != std::errc() || read.ptr != digits.data() + digits.size()) return std::nullopt;
+  console.display = fmt::format(":{}", console.number);
+  console.authority = authority_of(console.number);
+  console.has_user = property(sd_session_get_class, session) == "user";
+  return console;
+}
+
+Result<void> press_ctrl_alt_del(const Console& console) {
+  const auto keyboard = X11Keyboard::open(console.display, console.authority);
+  if (!keyboard) return tl::unexpected(keyboard.error());
+  std::vector<xcb_keycode_t> keys;
+  for (const char* name : {"LCTL", "LALT", "DELE"}) {
+    const auto key = (*keyboard)->key_named(name);
+    if (!key) return tl::unexpected(Failure::not_found());
+    keys.push_back(*key);
+  }
+  Result<void> result;
+  for (const xcb_keycode_t key : keys) {
+    if (result) result = (*keyboard)->send_key(key, true);
+  }
+  for (auto key = keys.rbegin(); key != keys.rend(); ++key) {
+    const auto released = (*keyboard)->send_key(*key, false);
+    if (result) result = released;
+  }
+  return result;
+}
+
+void release_pressed_keys(const Console& console) {
+  const auto connected = X11Connection::open(console.display, console.authority);
+  if (!connected || !(*connected)->has_input_test()) return;
+  const X11Connection& x = **connected;
+  // The extension has a keyboard and a mouse of its own, so this leaves alone what a person holds.
+  constexpr std::uint8_t buttons = 9;
+  const xcb_setup_t& setup = *xcb_get_setup(x);
+  for (unsigned key = setup.min_keycode; key <= setup.max_keycode; ++key) {
+    xcb_test_fake_input(x, XCB_KEY_RELEASE, static_cast<std::uint8_t>(key), 0, x.root(), 0, 0, 0);
+  }
+  for (std::uint8_t button = 1; button <= buttons; ++button) {
+    xcb_test_fake_input(x, XCB_BUTTON_RELEASE, button, 0, x.root(), 0, 0, 0);
+  }
+  (void)x.reply(xcb_get_input_focus_reply, xcb_get_input_focus(x));  // by then the server has done it
+}
+
+bool comes_from_present_person(int socket) {
+  const auto peer = peer_of(socket);
+  if (!peer || peer->uid == 0) return peer.has_value();
+  char** list = nullptr;
+  if (sd_uid_get_sessions(peer->uid, 1, &list) <= 0) return false;
+  bool is_present = false;
+  for (char** entry = list; *entry != nullptr; ++entry) {
+    const Text session(*entry);
+    is_present = is_present || sd_session_is_remote(session.get()) == 0;
+  }
+  std::free(list);
+  return is_present;
+}
+
+}  // namespace zelto::platform
