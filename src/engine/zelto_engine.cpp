@@ -19,11 +19,11 @@ namespace {
 /// quitting.
 constexpr Duration time_to_undo = std::chrono::seconds(10);
 
-async::Runtime start_runtime() {
+async::Runtime start_runtime(std::size_t workers) {
   try {
     return async::Runtime({
         .name = "zelto-engine",
-        .workers = 4,
+        .workers = workers,
         .on_fault = [](std::string_view what) { platform::append_log_line("diagnostics", what); },
     });
   } catch (const std::system_error&) {
@@ -41,8 +41,9 @@ async::Awaitable<> end_sessions_and_sign_in(session::EngineCore core) {
 
 }  // namespace
 
-ZeltoEngine::ZeltoEngine(std::string_view data_dir, std::span<const commands::CommandFamily> commands)
-    : runtime_(start_runtime()), core_(session::new_engine_core(data_dir)), commands_(commands) {
+ZeltoEngine::ZeltoEngine(std::string_view data_dir, std::span<const commands::CommandFamily> commands,
+                         std::size_t workers)
+    : runtime_(start_runtime(workers)), core_(session::new_engine_core(data_dir)), commands_(commands) {
   core_.peers = std::make_shared<peer::PeerConnections>();
   core_.agent = upkeep::AgentCommands::of_this_process();
   core_.unfinished = last_work_.unfinished;
@@ -66,6 +67,10 @@ async::Task<bool> ZeltoEngine::input(const Uuid& session, wire::InputEvent event
 
 async::Task<ByteBlock> ZeltoEngine::next_video(const Uuid& session, bool compressed) const {
   return runtime_.spawn(session::take_next_video(core_, session, compressed));
+}
+
+async::Task<> ZeltoEngine::run(const std::function<async::Awaitable<>(session::EngineCore)>& driver) const {
+  return runtime_.spawn(driver(core_));
 }
 
 async::Task<> ZeltoEngine::shutdown() const {

@@ -1,6 +1,8 @@
 #pragma once
 
+#include <cstddef>
 #include <cstdint>
+#include <functional>
 #include <span>
 #include <string>
 #include <string_view>
@@ -32,7 +34,8 @@ struct CoreInfo {
 class ZeltoEngine {
 public:
   explicit ZeltoEngine(std::string_view data_dir,
-                       std::span<const commands::CommandFamily> commands = commands::all_command_families());
+                       std::span<const commands::CommandFamily> commands = commands::all_command_families(),
+                       std::size_t workers = 4);
 
   static CoreInfo info() { return {}; }
 
@@ -44,6 +47,9 @@ public:
 
   /// The next picture or packet of a session; empty when there is none yet.
   async::Task<ByteBlock> next_video(const Uuid& session, bool compressed) const;
+
+  /// Runs what drives the engine from within, in the place of an application.
+  async::Task<> run(const std::function<async::Awaitable<>(session::EngineCore)>& driver) const;
 
   /// Goes offline and signs out, before the application quits.
   async::Task<> shutdown() const;

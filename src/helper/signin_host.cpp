@@ -1,12 +1,34 @@
-#include "base/error.hpp"
+#include <algorithm>
+#include <chrono>
+#include <memory>
+#include <thread>
+
+#include "engine/zelto_engine.hpp"
 #include "helper/commands.hpp"
+#include "helper/host_loop.hpp"
+#include "helper/machine_identity.hpp"
 #include "helper/signin_settings.hpp"
+#include "media/input_desktop.hpp"
+#include "platform/folders.hpp"
+#include "platform/service_process.hpp"
 
 namespace zelto::helper {
 
 void run_signin_host(const Parameter&) {
-  read_signin_settings();
-  throw EngineError("Cannot start the host runtime");
+  platform::StopRequest stop;
+  platform::end_with_parent();
+  media::enter_sign_in_host_mode();
+  const wire::SigninSettings settings = read_signin_settings();
+  const auto identity = std::make_shared<account::IdentityCell>(load_or_create_machine_identity(false));
+
+  const engine::ZeltoEngine engine(platform::program_data_folder().string(), commands::all_command_families(),
+                                   std::max(std::thread::hardware_concurrency(), 1U));
+  auto loop = engine.run([&](session::EngineCore core) { return run_host_loop(std::move(core), settings, identity); });
+  while (!stop.wait(std::chrono::hours(1))) {
+  }
+  // Sessions end as they should, and no key stays down.
+  loop.abort();
+  engine.shutdown().wait();
 }
 
 }  // namespace zelto::helper

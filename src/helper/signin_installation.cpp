@@ -38,10 +38,6 @@ void copy_program(std::string_view sentence) {
   require(program == installed || platform::replace_program(installed, program), sentence);
 }
 
-void start_service() {
-  require(platform::restart_service(service_name), "Cannot start the sign-in screen service");
-}
-
 }  // namespace
 
 platform::FileLock begin_set_up() {
@@ -74,13 +70,17 @@ void install_signin_host(const Install& install) {
   copy_program("Cannot install the sign-in screen program");
   require(platform::install_service(service()), "Cannot install the sign-in screen service");
   enable_software_sas_policy();
-  start_service();
+  restart_signin_service();
 }
 
 void update_signin_host() {
   require(fs::exists(platform::signin_settings_path()), "Sign-in screen access is not turned on");
   copy_program("Cannot update the sign-in screen program");
-  start_service();
+  restart_signin_service();
+}
+
+void restart_signin_service() {
+  require(platform::restart_service(service_name), "Cannot start the sign-in screen service");
 }
 
 void remove_signin_host() {

@@ -27,6 +27,9 @@ void install_signin_host(const Install& install);
 /// Puts this version of the program in the place of the installed one.
 void update_signin_host();
 
+/// Starts the service with the program that is installed now, which ends the host.
+void restart_signin_service();
+
 /// The identity of the computer stays, and so does the log.
 void remove_signin_host();
 

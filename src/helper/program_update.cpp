@@ -1,0 +1,111 @@
+#include "helper/program_update.hpp"
+
+#include <fmt/format.h>
+
+#include <algorithm>
+#include <mutex>
+#include <string>
+#include <system_error>
+
+#include "async/worker.hpp"
+#include "base/crypto.hpp"
+#include "base/encoding.hpp"
+#include "base/error.hpp"
+#include "base/product.hpp"
+#include "base/release_version.hpp"
+#include "helper/signin_installation.hpp"
+#include "platform/file_handles.hpp"
+#include "platform/folders.hpp"
+#include "platform/signin_files.hpp"
+#include "platform/system_files.hpp"
+#include "upkeep/code_signature.hpp"
+#include "upkeep/update_download.hpp"
+#include "upkeep/update_information.hpp"
+
+namespace zelto::helper {
+namespace {
+
+namespace fs = std::filesystem;
+using platform::append_signin_host_log;
+
+constexpr upkeep::UpdateTarget always_on_program{product::platform, "x64-program"};
+
+std::optional<Digest> digest_of(const fs::path& program) try {
+  constexpr std::size_t piece_size = 1 << 20;
+  const platform::SourceFile file(program);
+  Sha256 hash;
+  Bytes piece(piece_size);
+  for (std::uint64_t position = 0; const std::size_t size = file.read(position, piece); position += size) {
+    hash.add(BytesView(piece).first(size));
+  }
+  return hash.digest();
+} catch (const platform::FileError&) {
+  return std::nullopt;
+}
+
+void replace_installed_program(const fs::path& staged) {
+  require(platform::replace_program(platform::installed_signin_program_path(), staged),
+          "Cannot update the sign-in screen program");
+  append_signin_host_log("always-on program replaced");
+  restart_signin_service();
+}
+
+async::Awaitable<> install(upkeep::UpdateManifest manifest, std::function<async::Awaitable<bool>()> may_disturb) {
+  const fs::path folder = platform::program_data_folder() / "updates";
+  const fs::path download = co_await upkeep::download_update(manifest, folder);
+  const auto stage = [=] {
+    upkeep::check_update_signer(download);
+    fs::path staged = stage_always_on_update(download, manifest.sha256);
+    std::error_code ignored;
+    fs::remove_all(folder, ignored);
+    return staged;
+  };
+  const fs::path staged = co_await async::on_worker(stage, "Cannot check the update signature");
+  require(co_await may_disturb(), "A session has begun");
+  co_await async::on_worker([=] { replace_installed_program(staged); }, "Cannot update the sign-in screen program");
+}
+
+}  // namespace
+
+async::Awaitable<> install_newer_program(std::function<async::Awaitable<bool>()> may_disturb) {
+  upkeep::UpdateManifest manifest;
+  try {
+    manifest = co_await upkeep::fetch_update_information(always_on_program);
+  } catch (const EngineError& failure) {
+    log_update_check_failure(failure.what());
+    co_return;
+  }
+  if (!is_newer_version(manifest.version)) co_return;
+  append_signin_host_log(fmt::format("updating always-on access {} -> {}", product::version, manifest.version));
+  try {
+    co_await install(std::move(manifest), std::move(may_disturb));
+  } catch (const EngineError& failure) {
+    append_signin_host_log(fmt::format("update not installed: {}", failure.what()));
+  }
+}
+
+fs::path stage_always_on_update(const fs::path& download, std::string_view sha256) {
+  const fs::path staged = platform::program_data_folder() / "update-pending";
+  std::error_code failure;
+  require(fs::is_regular_file(download, failure), "Cannot read the update");
+  fs::remove(staged, failure);
+  require(fs::copy_file(download, staged, failure), "Cannot keep the update");
+  const auto digest = require(digest_of(staged), "Cannot read the update");
+  if (digest != decode_hex_pairs<32>(sha256)) {
+    fs::remove(staged, failure);
+    throw EngineError("The update changed after it was checked");
+  }
+  upkeep::check_update_signer(staged);
+  return staged;
+}
+
+void log_update_check_failure(std::string_view failure) {
+  static std::mutex mutex;
+  [[clang::no_destroy]] static std::string last;
+  const std::lock_guard lock(mutex);
+  if (last == failure) return;
+  last = failure;
+  append_signin_host_log(fmt::format("update check: {}", failure));
+}
+
+}  // namespace zelto::helper
