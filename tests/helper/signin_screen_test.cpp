@@ -1,0 +1,212 @@
+#include <fmt/format.h>
+#include <gmock/gmock.h>
+
+#include <algorithm>
+#include <chrono>
+#include <functional>
+#include <thread>
+
+#include "base/deployment.hpp"
+#include "platform/linux/x11_keyboard.hpp"
+#include "platform/scripted/watcher_window.hpp"
+#include "support/local_services.hpp"
+#include "support/own_computer.hpp"
+#include "support/signed_in_computer.hpp"
+#include "support/test_home.hpp"
+
+namespace zelto::test {
+namespace {
+
+using namespace std::chrono_literals;
+using testing::HasSubstr;
+using testing::Not;
+
+constexpr const char* helper = "/usr/lib/zelto-remote/zelto-remote-helper";
+constexpr const char* cookie = "etc/X11/server.auth";
+
+bool eventually(const std::function<bool()>& condition, Duration patience = 20s) {
+  const Instant end = SteadyClock::now() + patience;
+  while (!condition()) {
+    if (SteadyClock::now() >= end) return false;
+    std::this_thread::sleep_for(20ms);
+  }
+  return true;
+}
+
+/// A bare computer with X servers, whose sign-in screen has the screen and the keyboard.
+class SigninScreen : public TestHome {
+protected:
+  SigninScreen() {
+    computer_.put_program(ZELTO_HELPER, helper);
+    // For every computer and server: a password of sixteen bytes.
+    std::filesystem::create_directories(file(cookie).parent_path());
+    std::ofstream(file(cookie)) << std::string("\xff\xff\0\0\0\0\0\x12MIT-MAGIC-COOKIE-1\0\x10", 28)
+                                << "sixteen letters.";
+    ::setenv("XAUTHORITY", file(cookie).c_str(), 1);
+    start_server(":7");
+    computer_.bring_to_front(greeter_);
+  }
+  ~SigninScreen() override {
+    ::unsetenv("XAUTHORITY");
+    if (HasFailure()) std::cerr << log();
+  }
+
+  std::filesystem::path file(const std::string& path) const { return computer_.root() / path; }
+  bool exists(const std::string& path) const { return std::filesystem::exists(file(path)); }
+  std::string log() const { return content(file("var/lib/zelto-remote/signin-host.log")); }
+
+  void start_server(const std::string& display) {
+    computer_.run({"setsid", "--fork", "sh", "-c",
+                   fmt::format("exec Xvfb {} -screen 0 1024x768x24 -nolisten tcp -noreset -auth /{} >/dev/null 2>&1",
+                               display, cookie)});
+    const auto socket = file("tmp/.X11-unix/X" + display.substr(1));
+    ASSERT_TRUE(eventually([&] { return std::filesystem::exists(socket); }));
+  }
+
+  /// Makes the computer one of the company's, as its administrators do. The company is Pia alone, who may then look at
+  /// it from her other computers.
+  void enroll() {
+    const std::string pia = R"("b0000000-0000-4000-8000-000000000003")";
+    const auto change = [&](const char* what, const std::string& rows) {
+      services_.control(what, json::read<json::Value>(rows));
+    };
+    change("add",
+           R"({"table":"users","rows":[{"auth_user_id":null,"id":)" + pia + R"(,"organization_id":)" + pia + "}]}");
+    change("add", R"({"table":"rollout_tokens","rows":[{"id":"10000000-0000-4000-8000-000000000001","client":)" + pia +
+                      R"(,"max_uses":1,"uses":0,"expires_at":"2100-01-01T00:00:00Z","revoked_at":null}]})");
+    const std::string token = deployment().token_prefix + "10000000000040008000000000000001";
+    const auto run = computer_.run({"sh", "-c", fmt::format("echo {} | {} --signin-enroll", token, helper)}, 60s);
+    ASSERT_EQ(run.exit_code, 0) << run.errors;
+    const auto settings = json::read<json::Value>(content(file("var/lib/zelto-remote/signin-host.json")));
+    change("remove", R"({"table":"devices","row":{"organization_id":)" + pia + "}}");
+    change("add",
+           fmt::format(R"({{"table":"devices","rows":[{{"id":"{}","name":"Till","os":"windows","profile_id":{}}}]}})",
+                       *settings["device"].text(), pia));
+    ASSERT_TRUE(reaches("host ready")) << log();
+  }
+
+  bool reaches(const std::string& line, Duration patience = 30s) const {
+    return eventually([&] { return log().find(line) != std::string::npos; }, patience);
+  }
+
+  void forget_log() const { std::ofstream(file("var/lib/zelto-remote/signin-host.log")); }
+
+  std::uint64_t number() const {
+    const auto status = json::read<json::Value>(content(file("var/lib/zelto-remote/signin-host-status.json")));
+    return json::from_value<std::uint64_t>(status["connection_id"]);
+  }
+
+  /// Begins a session with the computer, at which nobody has to agree.
+  std::string watch(SignedInComputer& viewer) const {
+    return std::string(
+        viewer.call("remote_request", json::object({{"host", number()}, {"unattended", true}})).text().value());
+  }
+
+  /// Writes bytes, as `printf` has them, to the service's socket.
+  void ask(std::uint32_t account, const std::string& request) const {
+    computer_.run(
+        {"setpriv", "--reuid", std::to_string(account), "--clear-groups", "python3", "-c",
+         "import socket, sys; s = socket.socket(socket.AF_UNIX); s.connect('/run/zelto-remote/helper.socket');"
+         " s.sendall(sys.argv[1].encode().decode('unicode_escape').encode())",
+         request});
+  }
+
+  LocalServices services_;
+  OwnComputer computer_{home_ / "computer"};
+  const OwnComputer::Login greeter_{.session = "c1", .display = ":7", .kind = "greeter", .account = 105};
+};
+
+TEST_F(SigninScreen, a_technician_stays_while_the_person_signs_in) {
+  enroll();
+  EXPECT_THAT(log(), HasSubstr("session 7 user none wanted true"));
+  SignedInComputer viewer(home_ / "viewer", "Laptop", "pia@example.com");
+  const std::string session = watch(viewer);
+  ASSERT_TRUE(viewer.next_picture(session, 20s)) << json::write(viewer.status()["last_refusal"]).view();
+  EXPECT_TRUE(eventually([&] { return exists("var/lib/zelto-remote/session-active.json"); }));
+
+  platform::WatcherWindow window(":7");
+  computer_.bring_to_front({.session = "2", .display = ":7"});
+  ASSERT_TRUE(reaches("session 7 user present wanted true"));
+  EXPECT_TRUE(viewer.input(session, json::object({{"kind", "text"}, {"text", "Hello"}})));
+  EXPECT_EQ(window.wait_for_text(5), "Hello");
+  EXPECT_THAT(log(), Not(HasSubstr("host stopped")));
+
+  // A service that is ended lets go of everything.
+  EXPECT_TRUE(viewer.input(session, json::object({{"kind", "key"}, {"usage", 225}, {"down", true}})));
+  EXPECT_TRUE(eventually([&] { return !window.held_down().empty(); }));
+  EXPECT_EQ(computer_.run({"systemctl", "stop", "ZeltoRemoteSignIn"}).exit_code, 0);
+  EXPECT_THAT(window.held_down(), testing::IsEmpty());
+  EXPECT_THAT(log(), testing::EndsWith(" service stopped\n"));
+  EXPECT_FALSE(exists("var/lib/zelto-remote/session-active.json"));
+}
+
+TEST_F(SigninScreen, the_host_is_always_where_the_person_is) {
+  enroll();
+  start_server(":8");
+  forget_log();
+  computer_.bring_to_front({.session = "2", .display = ":8", .account = 1000});
+  const Instant switched = SteadyClock::now();
+  ASSERT_TRUE(reaches("host ready"));
+  EXPECT_LT(SteadyClock::now() - switched, 10s);
+
+  // A host that is killed can't let go of the keys that a technician holds.
+  const platform::WatcherWindow window(":8");
+  const auto keyboard = platform::X11Keyboard::open(":8").value();
+  for (const char* process : {"--signin-host", "--signin-service"}) {
+    forget_log();
+    ASSERT_TRUE(keyboard->send_key(keyboard->key_named("LFSH").value(), true));
+    EXPECT_EQ(window.held_down().size(), 1u);
+    computer_.run({"pkill", "-KILL", "-f", "--", process});
+    EXPECT_TRUE(reaches("host ready")) << process << log();
+    EXPECT_THAT(window.held_down(), testing::IsEmpty());
+    EXPECT_EQ(computer_.run({"pgrep", "-c", "-f", "--", "--signin-host"}).output, "1\n");
+  }
+
+  forget_log();
+  computer_.bring_to_front({.session = "3", .display = "", .type = "wayland"});
+  EXPECT_TRUE(reaches("session 4294967295 user none wanted false"));
+  EXPECT_TRUE(reaches("host stopped"));
+  std::filesystem::remove(file("var/lib/zelto-remote/signin-host.json"));
+  computer_.bring_to_front(greeter_);
+  EXPECT_TRUE(reaches("session 7 user none wanted false"));
+  EXPECT_THAT(log(), Not(HasSubstr("host started")));
+}
+
+TEST_F(SigninScreen, ctrl_alt_del_is_for_those_who_sit_there) {
+  enroll();
+  platform::WatcherWindow window(":7");
+  computer_.bring_to_front({.session = "2", .display = ":7", .account = 1000});
+  struct Case {
+    std::uint32_t account;
+    std::string request;
+    bool is_heard;
+  };
+  const Case cases[] = {
+      {1000, "sas\\n", true},  {0, "sas\\n", true},        {1001, "sas\\n", false},       {1000, "sas", false},
+      {1000, "SAS\\n", false}, {1000, "sas\\r\\n", false}, {1000, "sas\\nsas\\n", false}, {1000, "", false},
+  };
+  const std::string hears = " Ctrl+Alt+Del sent\n";
+  for (const Case& each : cases) {
+    std::this_thread::sleep_for(1100ms);
+    forget_log();
+    ask(each.account, each.request);
+    ask(each.account, each.request);
+    if (!each.is_heard) std::this_thread::sleep_for(500ms);
+    EXPECT_TRUE(eventually([&] { return (log().find(hears) != std::string::npos) == each.is_heard; }, 5s))
+        << each.account << each.request;
+    std::this_thread::sleep_for(100ms);
+    EXPECT_EQ(std::ranges::count(log(), '\n'), each.is_heard ? 1 : 0) << "twice within a second is once" << log();
+  }
+  const std::vector<std::string> events = window.wait_for_events(12);
+  EXPECT_THAT(events, testing::Contains("key Delete"));
+  EXPECT_EQ(events.size(), 12u);
+  EXPECT_THAT(window.held_down(), testing::IsEmpty());
+
+  std::ofstream(file("etc/zelto-remote/SoftwareSASGeneration")) << "0";
+  std::this_thread::sleep_for(1100ms);
+  ask(0, "sas\\n");
+  EXPECT_TRUE(reaches("Ctrl+Alt+Del is not available on this computer"));
+}
+
+}  // namespace
+}  // namespace zelto::test
