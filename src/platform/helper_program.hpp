@@ -1,5 +1,6 @@
 #pragma once
 
+#include <chrono>
 #include <filesystem>
 
 #include "platform/programs.hpp"
@@ -12,8 +13,8 @@ void enable_separate_helper_program();
 /// The program that does what needs the rights of the system.
 std::filesystem::path helper_program_path();
 
-/// Runs it with those rights, once the person has agreed, for which they may take their time. Blocks until it is done.
-/// Throws `EngineError`.
-void run_elevated_helper(const CommandLine& arguments);
+/// Runs it with those rights, once the person has agreed, for which they may take their time. Blocks until it is
+/// done, but no longer than `patience` from then on; it is never ended. Throws `EngineError`.
+void run_elevated_helper(const CommandLine& arguments, Duration patience = std::chrono::seconds(120));
 
 }  // namespace zelto::platform

@@ -174,13 +174,6 @@ const Exchange exchanges[] = {
 
 class Administration : public SignIn {
 protected:
-  /// Somebody who may everything.
-  void sign_in_staff() {
-    ASSERT_EQ(sign_in("ada@example.com"), "mfa_required");
-    ASSERT_EQ(ask("account_verify", R"({"factor":"f0000000-0000-4000-8000-000000000001","code":"246810"})"), "null");
-    requests();
-  }
-
   Result call(const char* command, std::string_view arguments) const {
     return Interface::call(command, filled_in(arguments).c_str());
   }

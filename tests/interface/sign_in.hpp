@@ -40,6 +40,13 @@ protected:
     return settled_phase();
   }
 
+  /// Somebody who may everything.
+  void sign_in_staff() {
+    ASSERT_EQ(sign_in("ada@example.com"), "mfa_required");
+    ASSERT_EQ(ask("account_verify", R"({"factor":"f0000000-0000-4000-8000-000000000001","code":"246810"})"), "null");
+    requests();
+  }
+
   void start_again() {
     EXPECT_EQ(zelto_engine_shutdown(engine_, nullptr), 0);
     zelto_engine_free(engine_);

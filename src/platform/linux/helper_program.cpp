@@ -49,7 +49,7 @@ std::filesystem::path helper_program_path() {
   return helper;
 }
 
-void run_elevated_helper(const CommandLine& arguments) try {
+void run_elevated_helper(const CommandLine& arguments, Duration patience) try {
   using namespace std::chrono_literals;
   constexpr int declined = 126;
   constexpr int not_authorized = 127;
@@ -60,7 +60,7 @@ void run_elevated_helper(const CommandLine& arguments) try {
   WatchedProgram step = start_elevated(std::move(command));
   std::optional<int> exit_code;
   while (!exit_code && !runs_program(step.id(), helper)) exit_code = step.wait(100ms);
-  if (!exit_code) exit_code = step.wait(120s);
+  if (!exit_code) exit_code = step.wait(patience);
   require(exit_code != declined && exit_code != not_authorized, "Administrator approval was declined");
   require(exit_code == 0, "The administrator step failed");
 } catch (const ProgramError&) {
