@@ -8,6 +8,7 @@
 #include "base/error.hpp"
 #include "commands/families.hpp"
 #include "commands/worker.hpp"
+#include "features/printing/received_print_job.hpp"
 #include "host/wake_on_lan.hpp"
 #include "media/display_selection.hpp"
 #include "session/status_snapshot.hpp"
@@ -60,11 +61,31 @@ Awaitable<> copy_connection_id(const EngineCore& core) {
   });
 }
 
+Awaitable<std::string> print_job(const CommandArgs& args) {
+  auto path = args.get<std::string>("path");
+  const auto handle = [path = std::move(path), open = arg_bool(args, "open")]() -> std::string {
+    if (!open) return std::string(features::print_received_job(path));
+    features::open_received_job(path);
+    return "opened";
+  };
+  return on_worker(handle, "The print job could not be handled");
+}
+
+Awaitable<json::Value> remote_printing_status() {
+  const bool is_installed = co_await async::blocking(features::printer_is_installed);
+  co_return json::object({{"installed", is_installed}, {"supported", true}});
+}
+
 constexpr Command table[] = {
-    command<is_granted>("screen_access"),        command<is_granted>("request_screen_access"),
-    command<is_granted>("request_input_access"), command<capture_targets>("capture_targets"),
-    command<open_browser>("open_browser"),       command<copy_connection_id>("copy_connection_id"),
+    command<is_granted>("screen_access"),
+    command<is_granted>("request_screen_access"),
+    command<is_granted>("request_input_access"),
+    command<capture_targets>("capture_targets"),
+    command<open_browser>("open_browser"),
+    command<copy_connection_id>("copy_connection_id"),
     command<wake_on_lan>("wake_on_lan"),
+    command<print_job>("print_job"),
+    command<remote_printing_status>("remote_printing_status"),
 };
 
 }  // namespace

@@ -32,6 +32,9 @@ public:
   /// False once it was written to, or when another file stands in its place.
   bool is_unchanged() const;
 
+  /// Whether it belongs to this person. To root all files do.
+  bool is_own() const;
+
   /// Gives less than asked for only at the end of the file.
   std::size_t read(std::uint64_t position, std::span<std::uint8_t> bytes) const;
 

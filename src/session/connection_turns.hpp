@@ -31,6 +31,7 @@ public:
 
   /// The number of the place whose turn it is.
   async::CellReader<std::uint64_t> turns() const { return turn_.values(); }
+  std::uint64_t turn() const { return turn_.get(); }
 
 private:
   void leave(std::uint64_t number);

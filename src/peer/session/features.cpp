@@ -7,6 +7,8 @@
 #include "features/files/file_channel.hpp"
 #include "features/input/input_sender.hpp"
 #include "features/pointer/pointer_shape.hpp"
+#include "features/printing/host_printing.hpp"
+#include "features/printing/viewer_printing.hpp"
 #include "features/recording/recording_feed.hpp"
 #include "host/remote_input.hpp"
 #include "host/viewer_wishes.hpp"
@@ -21,9 +23,12 @@ void start_features(const session::LiveConnection& connection, async::TaskGroup&
     tasks.start(host::follow_viewer_wishes(connection));
     tasks.start(features::answer_clipboard_requests(connection));
     tasks.start(features::show_drawings(connection));
+    tasks.start(features::watch_print_spool(connection));
+    tasks.start(features::send_print_jobs(connection));
   } else {
     tasks.start(features::send_input(connection));
     tasks.start(features::send_clipboard_requests(connection));
+    tasks.start(features::receive_print_jobs(connection));
     tasks.start(features::feed_recording(connection));
     tasks.start(features::send_drawings(connection));
   }

@@ -143,6 +143,10 @@ bool SourceFile::is_unchanged() const {
          leads_to(state_->folder, state_->name, state_->opened);
 }
 
+bool SourceFile::is_own() const {
+  return ::geteuid() == 0 || state_->opened.st_uid == ::geteuid();
+}
+
 std::size_t SourceFile::read(std::uint64_t position, std::span<std::uint8_t> bytes) const {
   return read_at(state_->file, position, bytes);
 }

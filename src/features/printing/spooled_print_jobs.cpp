@@ -1,0 +1,76 @@
+#include "features/printing/spooled_print_jobs.hpp"
+
+#include <algorithm>
+
+#include "base/error.hpp"
+#include "features/printing/received_print_job.hpp"
+#include "platform/folders.hpp"
+
+namespace zelto::features {
+namespace {
+
+constexpr std::size_t most_waiting_jobs = 8;
+
+}  // namespace
+
+SpooledPrintJobs::SpooledPrintJobs() : spool_(platform::print_spool_folder()) {}
+
+bool SpooledPrintJobs::begin() {
+  const std::lock_guard lock(spool_mutex_);
+  if (has_begun_) return true;
+  if (!printer_is_installed()) return false;
+  spool_.clear_print_spool();
+  return has_begun_ = true;
+}
+
+void SpooledPrintJobs::look(Instant now) {
+  const std::lock_guard spool_lock(spool_mutex_);
+  {
+    const std::lock_guard lock(mutex_);
+    if (entries_.size() >= most_waiting_jobs) return;
+  }
+  auto document = spool_.take_spooled_print_job(now);
+  if (!document) return;
+  const std::uint64_t transaction = last_transaction_.get() + 1;
+  Job job;
+  try {
+    job = std::make_shared<const OutgoingPrintJob>(prepare_print_job_record(transaction, std::move(*document)));
+  } catch (const EngineError&) {
+    return;
+  }
+  {
+    const std::lock_guard lock(mutex_);
+    entries_.push_back({std::move(job), std::nullopt});
+  }
+  last_transaction_.set(transaction);
+}
+
+SpooledPrintJobs::Job SpooledPrintJobs::next() const {
+  const std::lock_guard lock(mutex_);
+  const auto next = std::ranges::find_if(entries_, [](const Entry& entry) { return !entry.sent; });
+  return next != entries_.end() ? next->job : nullptr;
+}
+
+void SpooledPrintJobs::note_sent(const OutgoingPrintJob& job, Instant now) {
+  const std::lock_guard lock(mutex_);
+  for (Entry& entry : entries_) {
+    if (entry.job.get() == &job) entry.sent = now;
+  }
+}
+
+void SpooledPrintJobs::forget_sent_before(Instant time) {
+  const std::lock_guard lock(mutex_);
+  std::erase_if(entries_, [&](const Entry& entry) { return entry.sent && *entry.sent < time; });
+}
+
+void SpooledPrintJobs::send_again() {
+  const std::lock_guard lock(mutex_);
+  for (Entry& entry : entries_) entry.sent.reset();
+}
+
+void SpooledPrintJobs::drop(const OutgoingPrintJob& job) {
+  const std::lock_guard lock(mutex_);
+  std::erase_if(entries_, [&](const Entry& entry) { return entry.job.get() == &job; });
+}
+
+}  // namespace zelto::features
