@@ -37,6 +37,8 @@ public:
   /// For each encoded picture. Costs nothing while nobody watches, and does nothing once another mirror took over.
   void mirror_encoded_frame(BytesView access_unit, Instant captured_at);
 
+  bool is_watched() const { return state_->receivers > 0; }
+
   /// Wakes once after somebody joined or lost pictures, who can only go on with a keyframe.
   async::Notifier& keyframe_wanted() { return state_->keyframe_wanted; }
 

@@ -35,8 +35,10 @@ void HostVideo::set_screen(std::shared_ptr<media::FrameSlot> screen) {
 }
 
 void HostVideo::set_mirror(std::shared_ptr<media::SessionMirror> mirror) {
+  if (mirror == mirror_) return;
   mirror_ = std::move(mirror);
-  mirror_waits_ = needs_keyframe_ = true;
+  mirror_waits_ = true;
+  needs_keyframe_ |= mirror_->is_watched();  // whoever comes later asks for one
   news_.notify();
 }
 
@@ -62,7 +64,7 @@ async::Awaitable<> HostVideo::run() {
   co_await send_first(*first);
   co_await sender_->until_path_is_known();
   follow_path();
-  needs_keyframe_ = !quality_->saves_bits();  // the first picture was coarse
+  needs_keyframe_ |= !quality_->saves_bits();  // the first picture was coarse
 
   while (true) {
     co_await sender_->until_path_is_free();

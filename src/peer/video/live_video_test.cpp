@@ -117,6 +117,49 @@ TEST(LiveVideo, shows_what_is_on_the_screen) {
   run(show_a_screen());
 }
 
+/// The key frames that reach a viewer in this time.
+async::Awaitable<int> key_frames_within(ViewerVideo& viewer, Duration time) {
+  int count = 0;
+  for (const Instant end = SteadyClock::now() + time; SteadyClock::now() < end;) {
+    const auto unit = co_await async::within(end - SteadyClock::now(), viewer.next_unit());
+    if (unit && annexb_has_idr(unit->annexb)) ++count;
+  }
+  co_return count;
+}
+
+async::Awaitable<> change_mirrors() {
+  const auto screen = std::make_shared<media::FrameSlot>();
+  const auto host = std::make_shared<HostVideo>(screen, size, false);
+  const auto running = async::spawn(co_await boost::asio::this_coro::executor, carry(host));
+  screen->publish_captured_frame(page(0));
+  Session session = co_await Session::open();
+  ViewerVideo viewer((co_await session.pair.viewer.transport.remote_tracks.receive()).value());
+  host->set_track(session.track, session.consent);
+  host->set_control(session.host_control);
+  viewer.set_control(session.viewer_control, WantedReports::version2);
+  co_await key_frames_within(viewer, 1500ms);  // until the picture is sharp
+
+  media::SessionMirrors mirrors;
+  const auto mirror = mirrors.new_session_mirror();
+  host->set_mirror(mirror);
+  EXPECT_EQ(co_await key_frames_within(viewer, 300ms), 0) << "nobody watches";
+  const auto colleague = mirrors.subscribe_session_mirror();
+  EXPECT_EQ(co_await key_frames_within(viewer, 300ms), 1);
+  host->set_mirror(mirror);
+  EXPECT_EQ(co_await key_frames_within(viewer, 300ms), 0) << "it is the same one";
+  host->set_mirror(std::make_shared<media::SessionMirror>());
+  EXPECT_EQ(co_await key_frames_within(viewer, 300ms), 0);
+  host->set_mirror(mirror);
+  EXPECT_EQ(co_await key_frames_within(viewer, 300ms), 1) << "another connection published there meanwhile";
+
+  screen->publish_capture_error({media::CaptureError::Kind::stopped});
+  co_await session.pair.close();
+}
+
+TEST(LiveVideo, spends_key_frames_only_on_colleagues_who_watch) {
+  run(change_mirrors());
+}
+
 /// A host's video track that a test writes by hand.
 struct HandmadeTrack {
   async::QueueSender<rtc::RtpPacket> packets;
@@ -171,6 +214,48 @@ async::Awaitable<> lose_a_packet() {
 
 TEST(LiveVideo, goes_on_with_a_key_frame_after_a_loss) {
   run(lose_a_packet());
+}
+
+async::Awaitable<> count_keyframe_requests(std::shared_ptr<ControlLink> control, std::shared_ptr<int> count) {
+  while (true) {
+    if (as_text(co_await control->receive()) == "zelto-video-keyframe-v1") ++*count;
+  }
+}
+
+async::Awaitable<> ask_for_key_frames() {
+  Session session = co_await Session::open();
+  auto [sender, receiver] = async::make_queue<rtc::RtpPacket>(1000);
+  HandmadeTrack track(std::move(sender));
+  ViewerVideo viewer(rtc::RemoteTrack{.packets = std::move(receiver)});
+  viewer.set_control(session.viewer_control, WantedReports::none);
+  const auto requests = std::make_shared<int>(0);
+  const auto counting =
+      async::spawn(co_await boost::asio::this_coro::executor, count_keyframe_requests(session.host_control, requests));
+  const auto requests_until = [&](int expected) -> async::Awaitable<int> {
+    const Instant end = SteadyClock::now() + 10s;
+    while (*requests < expected && SteadyClock::now() < end) co_await async::within(20ms, viewer.next_unit());
+    co_return *requests;
+  };
+  track.send_picture(true);
+  co_await viewer.next_unit();
+
+  viewer.request_key_frame();
+  EXPECT_EQ(co_await requests_until(1), 1);
+  track.send_picture(true);
+  co_await viewer.next_unit();
+  co_await async::within(1100ms, viewer.next_unit());
+  EXPECT_EQ(*requests, 1) << "it was answered, though nobody decodes here";
+
+  track.send_picture(true);
+  VideoUnit unit = co_await viewer.next_unit();
+  viewer.request_key_frame();
+  EXPECT_TRUE(co_await viewer.decode(std::move(unit)));
+  EXPECT_EQ(co_await requests_until(2), 2) << "a picture from before the request is no answer";
+  co_await session.pair.close();
+}
+
+TEST(LiveVideo, asks_for_a_key_frame_until_one_comes) {
+  run(ask_for_key_frames());
 }
 
 async::Awaitable<> count_reports(std::shared_ptr<ControlLink> control, std::shared_ptr<int> count) {

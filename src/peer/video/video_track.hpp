@@ -49,9 +49,6 @@ public:
   /// Sends one packet and tells the number that it got.
   async::Awaitable<std::uint16_t> write(const wire::SessionConsent& consent, rtc::RtpPacket packet);
 
-  /// Notified when the viewer cannot go on without a whole picture.
-  async::Notifier& key_frame_wanted() { return sender_.key_frame_wanted(); }
-
 private:
   void require_consent(const wire::SessionConsent& consent) const;
   bool leads_to(const wire::SessionConsent::Fingerprints& expected);

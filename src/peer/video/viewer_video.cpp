@@ -65,8 +65,9 @@ async::Awaitable<VideoUnit> ViewerVideo::next_unit() {
     auto ready = co_await async::race(receiver_, control_came_, Duty(*this));
     auto* const unit = std::get_if<0>(&ready);
     if (unit == nullptr) continue;
-    if (*unit && annexb_has_idr((*unit)->annexb)) is_key_frame_requested_ = false;
-    co_return require(std::move(*unit), "Remote video transport closed");
+    VideoUnit next = require(std::move(*unit), "Remote video transport closed");
+    if (annexb_has_idr(next.annexb)) needs_key_frame_ = false;
+    co_return next;
   }
 }
 
@@ -80,8 +81,10 @@ async::Awaitable<std::optional<ReceivedPicture>> ViewerVideo::take_decoded() {
     }
     decoder_ = open_decoder();
   }
-  needs_key_frame_ = !picture || !*picture;
-  if (needs_key_frame_) co_return std::nullopt;
+  if (!picture || !*picture) {
+    needs_key_frame_ = true;
+    co_return std::nullopt;
+  }
   co_return ReceivedPicture{std::move(unit), std::move(**picture)};
 }
 

@@ -47,14 +47,14 @@ public:
 
   /// Asks the host for a key frame, as soon as one may be asked for.
   void request_key_frame() {
-    is_key_frame_requested_ = true;
+    needs_key_frame_ = true;
     control_came_.notify();
   }
 
   bool decodes_in_hardware() const { return decoder_->is_hardware(); }
 
 private:
-  bool needs_key_frame() const { return needs_key_frame_ || is_key_frame_requested_ || receiver_.needs_key_frame(); }
+  bool needs_key_frame() const { return needs_key_frame_ || receiver_.needs_key_frame(); }
   struct Decoded {
     VideoUnit unit;
     media::DecodeResult picture;
@@ -84,8 +84,7 @@ private:
   std::shared_ptr<ControlLink> control_;
   WantedReports wanted_reports_ = WantedReports::none;
   async::Notifier control_came_;
-  bool needs_key_frame_ = false;                        // to decode
-  bool is_key_frame_requested_ = false;                 // and has not come yet
+  bool needs_key_frame_ = false;
   Instant last_keyframe_request_ = SteadyClock::now();  // the first key frame comes by itself
 };
 
