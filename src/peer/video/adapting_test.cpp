@@ -128,16 +128,26 @@ TEST_F(VideoRateControllerTest, knows_a_full_path_by_what_it_loses) {
 }
 
 TEST_F(VideoRateControllerTest, does_without_numbers_that_are_no_bytes) {
-  for (int i = 0; i < 20; ++i) {
-    controller_.on_packet_sent(now_, ++sequence_, 10'000);
-    now_ += 100ms;
-    controller_.on_report(now_, {.since_newest_packet = 100ms,
-                                 .since_previous_report = 100ms,
-                                 .received_bytes = 6,
-                                 .highest_sequence = sequence_});
-  }
+  const auto report = [&](Duration way, int times) {
+    for (int i = 0; i < times; ++i) {
+      controller_.on_packet_sent(now_, ++sequence_, 10'000);
+      controller_.on_packet_sent(now_, ++sequence_, 10'000);  // still on its way
+      now_ += 100ms;
+      controller_.on_report(now_ + way, {.since_newest_packet = 100ms,
+                                         .since_previous_report = 100ms,
+                                         .received_bytes = 6,
+                                         .highest_sequence = static_cast<std::uint16_t>(sequence_ - 1)});
+    }
+  };
+  report(0ms, 20);
   EXPECT_FALSE(controller_.is_full());
   EXPECT_GE(controller_.estimate(), 800'000);
+  report(70ms, 1);
+  EXPECT_FALSE(controller_.is_full()) << "it is only late";
+  report(160ms, 1);
+  EXPECT_TRUE(controller_.is_full());
+  EXPECT_FALSE(controller_.is_congested()) << "nobody knows when the queue is empty";
+  EXPECT_GE(controller_.limit(), 0.8 * 800'000);
 }
 
 TEST_F(VideoRateControllerTest, believes_a_slow_path_at_once_and_a_quick_one_soon) {

@@ -63,7 +63,7 @@ void VideoRateController::note_loss(double expected, double received) {
 }
 
 bool VideoRateController::is_congested() const {
-  return (queue_delay_ > full_path || is_filling_) &&
+  return counts_bytes_ && (queue_delay_ > full_path || is_filling_) &&
          static_cast<double>(bytes_in_flight()) > Seconds(full_path).count() * carried_rate();
 }
 
@@ -87,14 +87,15 @@ void VideoRateController::on_report(Instant now, const wire::VideoReport& report
   note_times(now, *packet, report);
   // There may be viewers that count pictures instead of bytes. Their numbers say nothing.
   const std::uint64_t expected = delivered_bytes_ - delivered_before;
-  const bool counts_bytes = report.received_bytes >= expected / 100;
-  if (counts_bytes) note_loss(static_cast<double>(expected), report.received_bytes);
-  if (counts_bytes && report.since_previous_report > Duration{}) {
+  if (expected > 0) counts_bytes_ = report.received_bytes >= expected / 100;
+  if (counts_bytes_) note_loss(static_cast<double>(expected), report.received_bytes);
+  if (counts_bytes_ && report.since_previous_report > Duration{}) {
     note_delivery(report.received_bytes / Seconds(report.since_previous_report).count());
   }
   // What is on its way will wait too long, though the packets that came did not yet.
-  is_filling_ = queue_delay_ > free_path && static_cast<double>(bytes_in_flight()) >
-                                                Seconds(round_trip() + full_path).count() * last_delivered_rate_;
+  is_filling_ =
+      counts_bytes_ && queue_delay_ > free_path &&
+      static_cast<double>(bytes_in_flight()) > Seconds(round_trip() + full_path).count() * last_delivered_rate_;
 
   if (is_full()) {
     reduce(now);

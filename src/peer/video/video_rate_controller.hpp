@@ -25,7 +25,7 @@ public:
   void on_silence(Instant now);
 
   /// What may be sent: no more than a full path carries.
-  double limit() const { return is_full() ? std::min(estimate_, carried_rate()) : estimate_; }
+  double limit() const { return is_full() && counts_bytes_ ? std::min(estimate_, carried_rate()) : estimate_; }
   double estimate() const { return estimate_; }
   bool has_report() const { return last_report_.has_value(); }
 
@@ -65,6 +65,7 @@ private:
   double delivered_rate_ = 0;
   double last_delivered_rate_ = 0;  // in the time of one report
   double full_rate_ = 0;            // when the path was full last
+  bool counts_bytes_ = true;        // the viewer does; else nothing is known of what the path delivers
   bool was_busy_ = false;           // since the report before
   Duration queue_delay_{};
   bool grows_fast_ = true;
