@@ -6,7 +6,9 @@
 #include <chrono>
 #include <cmath>
 
+#include "async/within.hpp"
 #include "base/error.hpp"
+#include "features/input/input_sender.hpp"
 #include "peer/session/background_log.hpp"
 #include "peer/session/perf_log.hpp"
 #include "peer/session/show_active.hpp"
@@ -44,6 +46,14 @@ std::string current_path(const PeerLink& link) {
   return pair && pair->is_relayed ? "relay" : "direct";
 }
 
+/// Ends the connection before this one, if there still is one. What was typed over it needs an answer first.
+async::Awaitable<> end_replaced_connection(PeerLink& link) {
+  const auto replaced = std::exchange(link.start.replaced, std::nullopt);
+  if (!replaced) co_return;
+  co_await async::within(2s, features::until_input_has_moved(link.start.session));
+  replaced->stop.raise();
+}
+
 Duration silence(const ViewerScreen& screen, const LiveConnection& connection) {
   return SteadyClock::now() - std::max(screen.last_picture(), connection.records->last_received());
 }
@@ -59,7 +69,7 @@ async::Awaitable<> publish_flow(std::shared_ptr<PeerLink> link, std::shared_ptr<
                        screen->pictures());
   while (true) {
     co_await async::take(screen->shown());
-    if (const auto replaced = std::exchange(link->start.replaced, std::nullopt)) replaced->stop.raise();
+    co_await end_replaced_connection(*link);
     co_await show_active(
         connection,
         screen->uses_hardware() ? "Remote video decoded with hardware acceleration" : "Remote video decoded",
@@ -80,9 +90,7 @@ async::Awaitable<> watch_over_host(std::shared_ptr<PeerLink> link, std::shared_p
     const Instant now = SteadyClock::now();
     require(screen->has_track() || now - start < 8s, "No remote video track arrived");
     // A new connection that shows nothing has still to replace the old one some time.
-    if (link->start.replaced && now - start >= 10s) {
-      std::exchange(link->start.replaced, std::nullopt)->stop.raise();
-    }
+    if (now - start >= 10s) co_await end_replaced_connection(*link);
 
     const Duration silent_for = silence(*screen, connection);
     const Figures figures = figures_since(window, *screen, now);
