@@ -18,7 +18,8 @@ namespace zelto::peer {
 
 void start_features(const session::LiveConnection& connection, async::TaskGroup& tasks) {
   if (connection.session->facts.is_host) {
-    tasks.start(end_when_idle(connection));
+    // A colleague only watches, and has nothing to do.
+    if (!connection.session->facts.is_colleague) tasks.start(end_when_idle(connection));
     tasks.start(host::take_remote_input(connection));
     tasks.start(host::follow_viewer_wishes(connection));
     tasks.start(features::answer_clipboard_requests(connection));

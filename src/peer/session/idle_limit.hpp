@@ -4,7 +4,7 @@
 
 namespace zelto::peer {
 
-/// Ends the session of a viewer who has done nothing for as long as this computer's preferences allow.
+/// Ends the session of a technician who has done nothing for as long as this computer's preferences allow.
 async::Awaitable<> end_when_idle(session::LiveConnection connection);
 
 }  // namespace zelto::peer
