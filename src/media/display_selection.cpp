@@ -3,11 +3,11 @@
 #include <fmt/format.h>
 
 #include <algorithm>
-#include <charconv>
 #include <cstdint>
 #include <utility>
 
 #include "base/error.hpp"
+#include "base/number_text.hpp"
 #include "media/input_desktop.hpp"
 
 namespace zelto::media {
@@ -16,13 +16,8 @@ namespace {
 constexpr std::string_view one_display_prefix = "dxgi:";
 constexpr std::size_t longest_name = 128;
 
-/// An unsigned 32-bit number in digits, with at most one plus sign before them.
 bool is_index(std::string_view text) {
-  if (text.starts_with('+')) text.remove_prefix(1);
-  std::uint32_t value = 0;
-  const char* const end = text.data() + text.size();
-  const auto [rest, error] = std::from_chars(text.data(), end, value);
-  return error == std::errc() && rest == end;
+  return read_number<std::uint32_t>(text).has_value();
 }
 
 /// The text before the next colon, which is taken off with it; nothing when there is none.

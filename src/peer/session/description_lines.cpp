@@ -4,8 +4,8 @@
 #include <fmt/ranges.h>
 
 #include <algorithm>
-#include <charconv>
 
+#include "base/number_text.hpp"
 #include "base/text.hpp"
 #include "host/host_actions.hpp"
 
@@ -90,15 +90,6 @@ bool is_capability(std::string_view word) {
 
 bool is_mac(std::string_view word) {
   return word.size() == 12 && std::ranges::all_of(word, is_hex_digit);
-}
-
-/// A decimal number with at most one plus sign before it.
-template <class Number>
-std::optional<Number> read_number(std::string_view text) {
-  if (text.starts_with('+')) text.remove_prefix(1);
-  Number number = 0;
-  const auto [rest, error] = std::from_chars(text.data(), text.data() + text.size(), number);
-  return error == std::errc() && rest == text.data() + text.size() ? std::optional(number) : std::nullopt;
 }
 
 void read_displays(std::string_view description, AnswerLines& lines) {

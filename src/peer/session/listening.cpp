@@ -2,11 +2,11 @@
 
 #include <fmt/format.h>
 
-#include <algorithm>
 #include <span>
 #include <string>
 
 #include "async/race.hpp"
+#include "base/encoding.hpp"
 #include "base/error.hpp"
 #include "peer/session/background_log.hpp"
 #include "session/viewer_choices.hpp"
@@ -23,10 +23,8 @@ constexpr std::string_view host_records[] = {
 constexpr std::string_view viewer_records[] = {"zelto-voice-v1:", "zelto-draw-v1:", "zelto-action-v1:"};
 
 [[noreturn]] void refuse_record_of_host(BytesView record) {
-  std::string prefix(as_text(record.first(std::min<std::size_t>(record.size(), 20))));
-  std::ranges::replace_if(prefix, [](char c) { return c < 33 || c > 126; }, '.');
-  std::string line =
-      fmt::format("dir=host->viewer control record rejected: unknown type (prefix={}, len={})", prefix, record.size());
+  std::string line = fmt::format("dir=host->viewer control record rejected: unknown type (prefix={}, len={})",
+                                 printable_record_prefix(record, 20), record.size());
   log_beside("control", line);
   throw EngineError(std::move(line));
 }
