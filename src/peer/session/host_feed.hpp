@@ -22,8 +22,9 @@ public:
   /// The id of the display that is shown.
   virtual const std::string& display() const = 0;
 
-  /// Begins to make pictures, no larger than `most`. They wait for the two next calls.
-  virtual void start(async::TaskGroup& tasks, VideoSize most) = 0;
+  /// Begins to make pictures, no larger than `most`. They wait for the two next calls. `high_profile` tells that the
+  /// viewer can do with that of H.264.
+  virtual void start(async::TaskGroup& tasks, VideoSize most, bool high_profile) = 0;
   /// The viewer has proved who it is, and gets the first picture.
   virtual void set_track(std::shared_ptr<VideoTrack> track, std::shared_ptr<const wire::SessionConsent> consent) = 0;
   /// The control channel is open, and all other pictures follow.

@@ -5,7 +5,6 @@
 
 #include "async/blocking.hpp"
 #include "base/error.hpp"
-#include "host/host_actions.hpp"
 #include "host/signin_screen.hpp"
 #include "media/display_selection.hpp"
 #include "media/input_desktop.hpp"
@@ -14,6 +13,7 @@
 #include "peer/session/features.hpp"
 #include "peer/session/listening.hpp"
 #include "peer/session/mirrored_screen.hpp"
+#include "peer/session/own_offer.hpp"
 #include "peer/session/own_screen.hpp"
 #include "peer/session/permissions.hpp"
 #include "peer/session/show_active.hpp"
@@ -25,11 +25,14 @@ namespace {
 using namespace std::chrono_literals;
 using session::LiveConnection;
 
+bool can(const OfferLines& viewer, std::string_view word) {
+  return std::ranges::find(viewer.capabilities, word) != viewer.capabilities.end();
+}
+
 /// The largest pictures that the viewer takes.
-VideoSize largest_picture(const std::vector<std::string>& capabilities) {
-  const auto knows = [&](std::string_view word) { return std::ranges::find(capabilities, word) != capabilities.end(); };
-  if (knows("uhd")) return {3840, 2160};
-  return knows("hd") ? VideoSize{1920, 1080} : VideoSize{1280, 720};
+VideoSize largest_picture(const OfferLines& viewer) {
+  if (can(viewer, "uhd")) return {3840, 2160};
+  return can(viewer, "hd") ? VideoSize{1920, 1080} : VideoSize{1280, 720};
 }
 
 /// What the answer tells of this computer, and the displays that it names by their number.
@@ -41,7 +44,7 @@ struct HostOffer {
 async::Awaitable<HostOffer> describe_host(const PeerLink& link, std::string display, const OfferLines& viewer) {
   constexpr std::size_t most_displays = 16;
   const bool control = link.facts().grants.control;
-  const auto knows_all = std::ranges::find(viewer.capabilities, "allmon") != viewer.capabilities.end();
+  const bool knows_all = can(viewer, "allmon");
   HostOffer offer;
   if (control && viewer.wants_displays) {
     // The viewer may have chosen all displays meanwhile, and can still choose one of them.
@@ -58,8 +61,7 @@ async::Awaitable<HostOffer> describe_host(const PeerLink& link, std::string disp
   if (shared != offer.displays.end()) lines.display = static_cast<std::uint16_t>(shared - offer.displays.begin());
   lines.has_all_displays = !offer.displays.empty() && offer.displays.back() == media::all_displays_id;
   if (viewer.wants_actions) {
-    lines.host_actions =
-        control ? co_await async::blocking(host::supported_host_actions) : std::vector<std::string>{"quality"};
+    lines.host_actions = co_await async::blocking([control] { return own_host_actions(control); });
   }
   lines.signin_id = co_await async::blocking([]() -> std::optional<std::uint32_t> {
     // The host on the sign-in screen is the one who is meant.
@@ -121,8 +123,8 @@ async::Awaitable<> run_host_side(std::shared_ptr<PeerLink> link) {
   co_await feed->prepare();
   const PeerIntroduction viewer = co_await link->signals->introduction();
   const OfferLines wishes = read_offer_lines(viewer.description);
-  const VideoSize most = largest_picture(wishes.capabilities);
-  feed->start(link->tasks, most);
+  const VideoSize most = largest_picture(wishes);
+  feed->start(link->tasks, most, can(wishes, "h264hi"));
   const auto track = std::make_shared<VideoTrack>(
       link->transport.peer_connection,
       VideoConfig{static_cast<std::uint32_t>(most.width), static_cast<std::uint32_t>(most.height)});

@@ -18,7 +18,7 @@ public:
 
   async::Awaitable<> prepare() override;
   const std::string& display() const override { return display_; }
-  void start(async::TaskGroup& tasks, VideoSize /*most*/) override { tasks_ = &tasks; }
+  void start(async::TaskGroup& tasks, VideoSize /*most*/, bool /*high_profile*/) override { tasks_ = &tasks; }
   void set_track(std::shared_ptr<VideoTrack> track, std::shared_ptr<const wire::SessionConsent> consent) override;
   void set_control(std::shared_ptr<ControlLink> control) override;
   void on_keyframe_request() override;

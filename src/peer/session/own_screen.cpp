@@ -53,8 +53,8 @@ async::Awaitable<std::shared_ptr<media::CaptureWorker>> OwnScreen::capture() con
   });
 }
 
-void OwnScreen::start(async::TaskGroup& tasks, VideoSize most) {
-  video_ = std::make_shared<HostVideo>(worker_->slot(), most, relay_only_);
+void OwnScreen::start(async::TaskGroup& tasks, VideoSize most, bool high_profile) {
+  video_ = std::make_shared<HostVideo>(worker_->slot(), most, relay_only_, high_profile);
   tasks_ = &tasks;
   tasks.start(video_, &HostVideo::run);
 }

@@ -2,7 +2,6 @@
 
 #include "base/error.hpp"
 #include "peer/transport/switches.hpp"
-#include "session/peer_features.hpp"
 
 namespace zelto::peer {
 namespace {
@@ -42,10 +41,6 @@ async::Awaitable<wire::SessionRecordKeys> PeerLink::prove(const wire::Hello& pee
   ProvenPeer proven = proof.check(peer, connection());
   consent = std::move(proven.consent);
   co_return std::move(proven.keys);
-}
-
-std::vector<std::string> own_capabilities() {
-  return session::peer_capability_tokens(!is_switched_on("ZELTO_NO_VRATE2"));
 }
 
 bool wants_early_picture(const PeerLink& link) {

@@ -42,9 +42,6 @@ struct PeerLink {
   async::Awaitable<wire::SessionRecordKeys> prove(const wire::Hello& peer);
 };
 
-/// What this program can do, as a peer wants to know it.
-std::vector<std::string> own_capabilities();
-
 /// Whether this connection shows a picture before the two sides have settled everything. One that takes over from
 /// another has no need to.
 bool wants_early_picture(const PeerLink& link);

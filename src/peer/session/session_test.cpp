@@ -11,7 +11,9 @@ namespace zelto::peer {
 namespace {
 
 using namespace std::chrono_literals;
+using testing::AnyOf;
 using testing::Contains;
+using testing::Not;
 
 struct Shown {
   std::uint32_t width;
@@ -52,6 +54,9 @@ TEST(PeerSession, shows_the_host_to_the_viewer) {
   EXPECT_GT(shown.received, 0u);
   EXPECT_THAT(shown.host_actions, Contains("lock"));
   EXPECT_THAT(shown.peer_features, Contains("vidle"));
+  // A peer would send what this computer would only drop.
+  EXPECT_THAT(shown.host_actions, Not(AnyOf(Contains("sound"), Contains("voice"))));
+  EXPECT_THAT(shown.peer_features, Not(Contains("sound")));
 
   const session::EngineStatus host = session.run(session::build_remote_status(session.host.core));
   EXPECT_EQ(host.phase, session::Phase::active);
@@ -158,6 +163,20 @@ TEST(PeerSession, ends_for_a_viewer_who_does_nothing) {
   auto second = session.connect(&first);
   EXPECT_EQ(session.reason_of_end(second.host), "Session ended after 15 min of inactivity")
       << "also on a new connection";
+  account::set_idle_timeout_pref(0);
+}
+
+TEST(PeerSession, lets_a_colleague_watch_without_doing_anything) {
+  PlayedSession session;
+  session.connect();
+  ASSERT_TRUE(session.next_picture());
+  PlayedSession colleague(session);
+  account::set_idle_timeout_pref(15);
+  colleague.host.session->part<session::ViewerActivity>()->note(BootClock::now() - 1h);
+  auto watching = colleague.connect();
+  EXPECT_TRUE(colleague.next_picture());
+  std::this_thread::sleep_for(500ms);
+  EXPECT_FALSE(watching.host.flags.done.is_raised());
   account::set_idle_timeout_pref(0);
 }
 

@@ -7,6 +7,7 @@
 #include "peer/session/description_lines.hpp"
 #include "peer/session/features.hpp"
 #include "peer/session/listening.hpp"
+#include "peer/session/own_offer.hpp"
 #include "peer/session/permissions.hpp"
 #include "peer/session/viewer_screen.hpp"
 #include "peer/session/viewer_watch.hpp"
