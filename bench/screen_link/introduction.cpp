@@ -5,7 +5,6 @@
 #include "async/blocking.hpp"
 #include "async/race.hpp"
 #include "base/error.hpp"
-#include "peer/transport/description_text.hpp"
 
 namespace zelto::screen_link {
 
@@ -25,19 +24,18 @@ async::Awaitable<Bytes> ProcessSocket::receive() const {
 }
 
 async::Awaitable<> Introduction::introduce() {
-  socket_.send(device_key_.public_key());
+  const auto identity = std::make_shared<account::IdentityCell>(SigningKey::generate());
+  const PublicKey own_key = account::current_device_identity(*identity).public_key();
+  socket_.send(own_key);
   const Bytes peer = co_await socket_.receive();
   const PublicKey peer_key = require(ByteReader(peer).array<32>(), "The other process sent no key");
   const bool is_host = own_role_ == wire::Role::host;
-  context_.host_key = is_host ? device_key_.public_key() : peer_key;
-  context_.controller_key = is_host ? peer_key : device_key_.public_key();
-  context_.session_binding = Sha256().add(context_.controller_key).add(context_.host_key).digest();
+  const Digest binding = Sha256().add(is_host ? peer_key : own_key).add(is_host ? own_key : peer_key).digest();
+  proof_.emplace(identity, own_role_, peer_key, binding, false);
 }
 
 void Introduction::send(const std::string& description) {
-  own_hello_ =
-      wire::create_local_hello(context_, own_role_, device_key_, peer::sdp_dtls_fingerprint_sha256(description));
-  socket_.send(json::write(wire::Signal(own_hello_->hello)).bytes());
+  socket_.send(json::write(wire::Signal(proof_->sign_hello(description))).bytes());
   if (own_role_ == wire::Role::host) {
     socket_.send(json::write(wire::Signal(wire::signal::Answer{description})).bytes());
   } else {
@@ -59,14 +57,9 @@ async::Awaitable<wire::SessionRecordKeys> Introduction::authenticate(const peer:
     if (state == rtc::PeerConnectionState::connected) break;
     require(state != rtc::PeerConnectionState::failed, "The two processes cannot reach each other");
   }
-  auto keys = wire::derive_record_channel_keys(std::move(*own_hello_), peer_hello_,
-                                               peer::remote_certificate_sha256(*transport.peer_connection));
-  const BootInstant now = BootClock::now();
-  wire::SessionConsent consent(now, context_, own_role_, false);
-  require(consent.decide(true, now) && consent.authenticate(keys.control.peer(), now),
-          wire::session_consent_error_text);
-  consent_ = std::make_shared<const wire::SessionConsent>(std::move(consent));
-  co_return keys;
+  peer::ProvenPeer proven = proof_->check(peer_hello_, *transport.peer_connection);
+  consent_ = std::move(proven.consent);
+  co_return std::move(proven.keys);
 }
 
 }  // namespace zelto::screen_link

@@ -1,11 +1,10 @@
 #pragma once
 
-#include <variant>
+#include <optional>
 
 #include "async/awaitable.hpp"
+#include "peer/session/peer_proof.hpp"
 #include "peer/transport/peer_transport.hpp"
-#include "wire/record_keys.hpp"
-#include "wire/session_consent.hpp"
 #include "wire/signal.hpp"
 
 namespace zelto::screen_link {
@@ -45,9 +44,7 @@ public:
 private:
   const ProcessSocket socket_;
   const wire::Role own_role_;
-  const SigningKey device_key_ = SigningKey::generate();
-  wire::HelloContext context_;
-  std::optional<wire::LocalHello> own_hello_;
+  std::optional<peer::PeerProof> proof_;  // once the peer's key is known
   wire::Hello peer_hello_;
   std::shared_ptr<const wire::SessionConsent> consent_;
 };

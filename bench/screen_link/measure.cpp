@@ -12,6 +12,7 @@
 #include "screen_link/link.hpp"
 #include "screen_link/own_process.hpp"
 #include "screen_link/programs.hpp"
+#include "support/own_home.hpp"
 #include "support/own_network.hpp"
 
 namespace zelto::screen_link {
@@ -60,6 +61,7 @@ void print_row(const char* name, const std::array<double, 8>& figures) {
 }
 
 void measure(const char* name, const std::string& relay, Carrier carrier = Carrier::video) {
+  const test::OwnHome home;
   Link link({carrier, relay});
   require(link.next_picture(SteadyClock::now() + 20s), "No picture came");
   watch(link, MovingScreen::Motion::none, 1s);  // until it is sharp

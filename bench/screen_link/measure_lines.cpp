@@ -2,7 +2,6 @@
 
 #include <algorithm>
 #include <chrono>
-#include <filesystem>
 #include <optional>
 #include <vector>
 
@@ -12,6 +11,7 @@
 #include "screen_link/link.hpp"
 #include "screen_link/own_process.hpp"
 #include "screen_link/programs.hpp"
+#include "support/own_home.hpp"
 
 namespace zelto::screen_link {
 namespace {
@@ -40,23 +40,6 @@ const LineCase cases[] = {
      {.bits_per_second = 20 * megabit, .way = 20ms},
      megabit,
      "150 / 500 ms, 25/s, 0.5 s"},
-};
-
-/// A folder that goes with its owner.
-class Folder {
-public:
-  Folder() {
-    std::string name = std::filesystem::temp_directory_path() / "screen_link.XXXXXX";
-    require(mkdtemp(name.data()) != nullptr, "There is no place for pictures");
-    path_ = name;
-  }
-  ~Folder() { std::filesystem::remove_all(path_); }
-  Folder(const Folder&) = delete;
-  Folder& operator=(const Folder&) = delete;
-  const std::string& path() const { return path_; }
-
-private:
-  std::string path_;
 };
 
 /// How moving text arrives.
@@ -105,9 +88,9 @@ double likeness_before(Link& link, Instant when) {
 }
 
 void measure(const LineCase& each, Carrier carrier) {
+  const test::OwnHome home;
   EmulatedLine line(each.line);
-  const Folder folder;
-  Link link({.carrier = carrier, .samples = folder.path(), .line = &line});
+  Link link({.carrier = carrier, .samples = home.folder(), .line = &line});
   require(link.next_picture(SteadyClock::now() + 60s), "No picture came");
   link.screen().move(MovingScreen::Motion::text);
   Watch watch(link);
@@ -133,6 +116,7 @@ void measure(const LineCase& each, Carrier carrier) {
 /// How soon the screen is seen again as it is now, when nothing at all has passed for some seconds.
 void measure_cut(Carrier carrier) {
   constexpr Duration cut = 4s, fresh = 500ms;
+  const test::OwnHome home;
   EmulatedLine line({.bits_per_second = 20 * megabit, .way = 20ms});
   Link link({.carrier = carrier, .line = &line});
   require(link.next_picture(SteadyClock::now() + 60s), "No picture came");
