@@ -86,7 +86,8 @@ void PeerConnections::launch_colleague_connection(PeerSessionStart start) {
   const auto cancel = start.session->permit().stop();
   const auto kind = start.session->facts.is_colleague ? MediaOwnerKind::colleague : MediaOwnerKind::peer;
   const Uuid owner_id = start.owner_id;
-  const std::size_t allowance = start.replaced ? 1 : 0;
+  // The connection that this one replaces, and one before that may still be ending.
+  const std::size_t allowance = start.replaced ? 2 : 0;
   const auto owned = std::make_shared<PeerSessionStart>(std::move(start));
   owners->start(cancel, kind, owner_id, allowance, [owned] { return run_connection(std::move(*owned)); });
 }

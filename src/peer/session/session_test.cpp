@@ -98,6 +98,20 @@ TEST(PeerSession, goes_on_with_another_connection) {
   EXPECT_FALSE(second.host.flags.done.is_raised() || second.viewer.flags.done.is_raised());
 }
 
+TEST(PeerSession, is_renewed_again_while_an_earlier_connection_still_ends) {
+  PlayedSession session;
+  auto first = session.connect();
+  ASSERT_TRUE(session.next_picture());
+  auto second = session.connect(&first);
+  while (!first.viewer.flags.stop.is_raised()) std::this_thread::yield();
+  auto third = session.connect(&second);
+  for (auto* ended : {&first, &second}) {
+    EXPECT_EQ(session.reason_of_end(ended->host), "");
+    EXPECT_EQ(session.reason_of_end(ended->viewer), "");
+  }
+  EXPECT_FALSE(third.host.flags.done.is_raised() || third.viewer.flags.done.is_raised());
+}
+
 TEST(PeerSession, shows_a_colleague_what_the_viewer_sees) {
   PlayedSession session;
   auto first = session.connect();
