@@ -1,3 +1,4 @@
+#include <gmock/gmock.h>
 #include <gtest/gtest.h>
 #include <sys/resource.h>
 #include <sys/stat.h>
@@ -13,6 +14,7 @@
 #include "platform/files.hpp"
 #include "platform/folders.hpp"
 #include "platform/log.hpp"
+#include "platform/small_log.hpp"
 #include "support/processes.hpp"
 #include "support/test_home.hpp"
 
@@ -125,6 +127,17 @@ TEST_F(Storage, a_full_disk_keeps_the_old_file) {
   EXPECT_EQ(codes, std::vector<int>{1});
   EXPECT_EQ(content(file), "old");
   EXPECT_EQ(names_in(home_), std::vector<std::string>{"file"});
+}
+
+TEST_F(Storage, a_small_log_begins_anew_when_it_is_full) {
+  const fs::path file = home_ / "new folder" / "file";
+  append_small_log(file, "first");
+  append_small_log(file, "second");
+  EXPECT_THAT(content(file), testing::MatchesRegex("[0-9]{10} first\n[0-9]{10} second\n"));
+  std::ofstream(file) << std::string(70'000, 'x');
+  append_small_log(file, "third");
+  EXPECT_THAT(content(file), testing::MatchesRegex("[0-9]{10} third\n"));
+  append_small_log(home_, "what can't be written is lost");
 }
 
 TEST_F(Storage, protected_data_tells_damage_from_a_foreign_key) {
