@@ -41,9 +41,10 @@ public:
   }
 
   void save_as(const std::filesystem::path& program) {
-    file_.flush();
-    require(file_.publish(program.filename()), "Cannot save the update");
-    file_.discard();
+    platform::UnpublishedFile file = std::move(file_);  // nobody can run it before it is closed
+    file.flush();
+    require(file.publish(program.filename()), "Cannot save the update");
+    file.discard();
     std::filesystem::permissions(program, std::filesystem::perms::owner_all);
   }
 
