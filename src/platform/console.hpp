@@ -8,7 +8,7 @@
 #include "platform/failure.hpp"
 
 // What a service of the system, which has no screen of its own, knows of the one in front of the computer. All of these
-// block shortly.
+// block for some seconds at most, also when a server does not answer.
 namespace zelto::platform {
 
 /// The X server that the screen and the keyboard of this computer belong to now.

@@ -166,7 +166,19 @@ TEST_F(SigninScreen, the_host_is_always_where_the_person_is) {
   computer_.bring_to_front({.session = "3", .display = "", .type = "wayland"});
   EXPECT_TRUE(reaches("session 4294967295 user none wanted false"));
   EXPECT_TRUE(reaches("host stopped"));
+
+  // Some sign-in screens only tell the terminal. This server does no more than stand there.
+  computer_.run({"setsid", "--fork", "python3", "-c",
+                 "import socket, time; s = socket.socket(socket.AF_UNIX);"
+                 " s.bind('/tmp/.X11-unix/X9'); s.listen(); time.sleep(60)",
+                 "vt3"});
+  forget_log();
+  computer_.bring_to_front({.session = "4", .display = "", .terminal = 3});
+  EXPECT_TRUE(reaches("session 9 user present wanted true"));
+  EXPECT_TRUE(reaches("host started"));
+
   std::filesystem::remove(file("var/lib/zelto-remote/signin-host.json"));
+  forget_log();
   computer_.bring_to_front(greeter_);
   EXPECT_TRUE(reaches("session 7 user none wanted false"));
   EXPECT_THAT(log(), Not(HasSubstr("host started")));

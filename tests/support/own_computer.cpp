@@ -94,10 +94,12 @@ platform::ProgramRun OwnComputer::run(const platform::CommandLine& command, Dura
 }
 
 void OwnComputer::write_session(const Login& login, bool is_active) const {
-  write(root_ / "run/systemd/sessions" / login.session,
-        fmt::format("UID={}\nUSER=somebody\nACTIVE={}\nSTATE={}\nREMOTE=0\nTYPE={}\nCLASS={}\nSEAT=seat0\nDISPLAY={}\n",
-                    login.account, is_active ? 1 : 0, is_active ? "active" : "online", login.type, login.kind,
-                    login.display));
+  write(
+      root_ / "run/systemd/sessions" / login.session,
+      fmt::format(
+          "UID={}\nUSER=somebody\nACTIVE={}\nSTATE={}\nREMOTE=0\nTYPE={}\nCLASS={}\nSEAT=seat0\nVTNR={}\nDISPLAY={}\n",
+          login.account, is_active ? 1 : 0, is_active ? "active" : "online", login.type, login.kind, login.terminal,
+          login.display));
   write(root_ / "run/systemd/users" / std::to_string(login.account),
         fmt::format("NAME=somebody\nSTATE={0}\nSESSIONS={1}\nACTIVE_SESSIONS={2}\n", is_active ? "active" : "online",
                     login.session, is_active ? login.session : ""));

@@ -39,6 +39,7 @@ public:
     std::string kind = "user";
     std::uint32_t account = 1000;
     std::string type = "x11";
+    int terminal = 7;
   };
 
   /// From now on this session has the screen and the keyboard; the one before it goes on behind it.

@@ -7,11 +7,19 @@
 #include <systemd/sd-login.h>
 #include <xcb/xtest.h>
 
+#include <algorithm>
 #include <charconv>
+#include <chrono>
+#include <condition_variable>
 #include <cstdlib>
+#include <functional>
 #include <memory>
+#include <mutex>
+#include <set>
 #include <string_view>
+#include <vector>
 
+#include "async/blocking.hpp"
 #include "base/bytes.hpp"
 #include "base/text.hpp"
 #include "platform/files.hpp"
@@ -41,6 +49,13 @@ std::string active_session() {
   return Text(session).get();
 }
 
+std::optional<std::uint32_t> read_number(std::string_view digits) {
+  std::uint32_t number = 0;
+  const char* const end = digits.data() + digits.size();
+  const auto read = std::from_chars(digits.data(), end, number);
+  return read.ec == std::errc() && read.ptr == end ? std::optional(number) : std::nullopt;
+}
+
 /// The process at the other end of a local socket, as it was when they met.
 std::optional<ucred> peer_of(int socket) {
   ucred process{};
@@ -57,50 +72,74 @@ std::optional<ucred> server_process(std::uint32_t number) {
   return peer_of(socket);
 }
 
-/// The word after `name` in the command line of a process.
-std::string argument_after(std::string_view name, pid_t process) {
+std::vector<std::string> command_line_of(pid_t process) {
   std::optional<SecretBytes> line;
   try {
     line = read_file(fmt::format("/proc/{}/cmdline", process), 65'536);
   } catch (const FileError&) {
   }
-  bool found = false;
+  std::vector<std::string> words;
   for (std::string_view rest = line ? as_text(*line) : ""; !rest.empty();) {
-    const std::string_view word = rest.substr(0, rest.find('\0'));
-    if (found) return std::string(word);
-    found = word == name;
-    rest.remove_prefix(std::min(word.size() + 1, rest.size()));
+    words.emplace_back(rest.substr(0, rest.find('\0')));
+    rest.remove_prefix(std::min(words.back().size() + 1, rest.size()));
   }
-  return {};
+  return words;
 }
 
 /// Servers name the file in their command line. One that a person started has no say over the files of others.
 std::filesystem::path authority_of(std::uint32_t number) {
   const auto server = server_process(number);
   if (!server) return {};
-  const std::string file = argument_after("-auth", server->pid);
+  const std::vector<std::string> words = command_line_of(server->pid);
+  const auto option = std::ranges::find(words, "-auth");
+  if (option == words.end() || option + 1 == words.end()) return {};
+  const std::string& file = option[1];
   struct stat found{};
   const bool may_read = server->uid == 0 || (::stat(file.c_str(), &found) == 0 && found.st_uid == server->uid);
   return may_read && file.starts_with('/') ? file : std::string();
 }
 
-}  // namespace
-
-std::optional<Console> present_console() {
-  const std::string session = active_session();
-  if (session.empty() || property(sd_session_get_type, session) != "x11") return std::nullopt;
-  const std::string display = property(sd_session_get_display, session);
-  const std::string_view digits = x11_server_number(display);
-  Console console;
-  const auto read = std::from_chars(digits.data(), digits.data() + digits.size(), console.number);
-  if (read.ec != std::errc() || read.ptr != digits.data() + digits.size()) return std::nullopt;
-  console.display = fmt::format(":{}", console.number);
-  console.authority = authority_of(console.number);
-  console.has_user = property(sd_session_get_class, session) == "user";
-  return console;
+/// Some sign-in screens don't tell the login service which server a session has. The server knows its terminal.
+std::optional<std::uint32_t> server_at_terminal_of(const std::string& session) {
+  unsigned terminal = 0;
+  if (sd_session_get_vt(session.c_str(), &terminal) < 0) return std::nullopt;
+  std::error_code ignored;
+  for (const auto& socket : std::filesystem::directory_iterator("/tmp/.X11-unix", ignored)) {
+    const auto number = read_number(std::string_view(socket.path().filename().native()).substr(1));
+    const auto server = number ? server_process(*number) : std::nullopt;
+    if (!server) continue;
+    const std::vector<std::string> words = command_line_of(server->pid);
+    if (std::ranges::find(words, fmt::format("vt{}", terminal)) != words.end()) return number;
+  }
+  return std::nullopt;
 }
 
-Result<void> press_ctrl_alt_del(const Console& console) {
+/// Works on a server that may never answer, since anybody can run one. Gives up after a moment, and then begins nothing
+/// else there until the server answers or ends.
+Result<void> work_on(const Console& console, std::function<Result<void>(const Console&)> work) {
+  constexpr std::chrono::seconds patience(2);
+  struct Turns {
+    std::mutex mutex;
+    std::condition_variable changed;
+    std::set<std::uint32_t> taken;  // the servers
+  };
+  static Turns& turns = *new Turns;
+  const auto is_free = [&] { return !turns.taken.contains(console.number); };
+  std::unique_lock lock(turns.mutex);
+  if (!turns.changed.wait_for(lock, patience, is_free)) return tl::unexpected(Failure::access_lost());
+  turns.taken.insert(console.number);
+  const auto result = std::make_shared<Result<void>>();
+  async::run_blocking([console, work = std::move(work), result] {
+    *result = work(console);
+    const std::lock_guard done(turns.mutex);
+    turns.taken.erase(console.number);
+    turns.changed.notify_all();
+  });
+  if (!turns.changed.wait_for(lock, patience, is_free)) return tl::unexpected(Failure::access_lost());
+  return *result;
+}
+
+Result<void> strike_ctrl_alt_del(const Console& console) {
   const auto keyboard = X11Keyboard::open(console.display, console.authority);
   if (!keyboard) return tl::unexpected(keyboard.error());
   std::vector<xcb_keycode_t> keys;
@@ -120,10 +159,11 @@ Result<void> press_ctrl_alt_del(const Console& console) {
   return result;
 }
 
-void release_pressed_keys(const Console& console) {
+Result<void> let_go_of_everything(const Console& console) {
   const auto connected = X11Connection::open(console.display, console.authority);
-  if (!connected || !(*connected)->has_input_test()) return;
+  if (!connected) return tl::unexpected(connected.error());
   const X11Connection& x = **connected;
+  if (!x.has_input_test()) return tl::unexpected(Failure::not_found());
   // The extension has a keyboard and a mouse of its own, so this leaves alone what a person holds.
   constexpr std::uint8_t buttons = 9;
   const xcb_setup_t& setup = *xcb_get_setup(x);
@@ -133,7 +173,32 @@ void release_pressed_keys(const Console& console) {
   for (std::uint8_t button = 1; button <= buttons; ++button) {
     xcb_test_fake_input(x, XCB_BUTTON_RELEASE, button, 0, x.root(), 0, 0, 0);
   }
-  (void)x.reply(xcb_get_input_focus_reply, xcb_get_input_focus(x));  // by then the server has done it
+  const auto answer = x.reply(xcb_get_input_focus_reply, xcb_get_input_focus(x));  // by then the server has done it
+  if (!answer) return tl::unexpected(answer.error());
+  return {};
+}
+
+}  // namespace
+
+std::optional<Console> present_console() {
+  const std::string session = active_session();
+  if (session.empty() || property(sd_session_get_type, session) != "x11") return std::nullopt;
+  const std::string display = property(sd_session_get_display, session);
+  const auto number = display.empty() ? server_at_terminal_of(session) : read_number(x11_server_number(display));
+  if (!number) return std::nullopt;
+  Console console{.number = *number};
+  console.display = fmt::format(":{}", console.number);
+  console.authority = authority_of(console.number);
+  console.has_user = property(sd_session_get_class, session) == "user";
+  return console;
+}
+
+Result<void> press_ctrl_alt_del(const Console& console) {
+  return work_on(console, strike_ctrl_alt_del);
+}
+
+void release_pressed_keys(const Console& console) {
+  (void)work_on(console, let_go_of_everything);
 }
 
 bool comes_from_present_person(int socket) {

@@ -13,7 +13,7 @@ std::optional<BytesView> take_counted(ByteReader& reader) {
 
 }  // namespace
 
-std::optional<X11Password> x11_password_of(const std::filesystem::path& authority, std::string_view server_number) {
+X11Password x11_password_of(const std::filesystem::path& authority, std::string_view server_number) {
   constexpr std::size_t largest_file = 65'536;
   constexpr std::uint16_t any_computer = 65'535;
   constexpr std::uint16_t this_computer = 256;
@@ -22,7 +22,7 @@ std::optional<X11Password> x11_password_of(const std::filesystem::path& authorit
     content = read_file(authority, largest_file);
   } catch (const FileError&) {
   }
-  if (!content) return std::nullopt;
+  if (!content) return {};
   ByteReader reader(*content);
   while (const auto family = reader.u16()) {
     const auto address = take_counted(reader);
@@ -35,7 +35,7 @@ std::optional<X11Password> x11_password_of(const std::filesystem::path& authorit
       return X11Password{std::string(as_text(*kind)), SecretBytes(data->begin(), data->end())};
     }
   }
-  return std::nullopt;
+  return {};
 }
 
 }  // namespace zelto::platform

@@ -28,12 +28,9 @@ xcb_connection_t* connect_alone(const std::string& display, int& screen) {
   return xcb_connect(display.c_str(), &screen);
 }
 
-xcb_connection_t* connect_with_password(const std::string& display, const std::filesystem::path& authority,
-                                        int& screen) {
-  auto password = x11_password_of(authority, x11_server_number(display));
-  if (!password) return connect_alone(display, screen);
-  xcb_auth_info_t told{static_cast<int>(password->kind.size()), password->kind.data(),
-                       static_cast<int>(password->data.size()), reinterpret_cast<char*>(password->data.data())};
+xcb_connection_t* connect_with_password(const std::string& display, X11Password password, int& screen) {
+  xcb_auth_info_t told{static_cast<int>(password.kind.size()), password.kind.data(),
+                       static_cast<int>(password.data.size()), reinterpret_cast<char*>(password.data.data())};
   return xcb_connect_to_display_with_auth_info(display.c_str(), &told, &screen);
 }
 
@@ -83,11 +80,12 @@ bool has_wayland_monitors(const X11Connection& x) {
 }  // namespace
 
 Result<std::shared_ptr<X11Connection>> X11Connection::open(const std::string& display,
-                                                           const std::filesystem::path& authority) {
+                                                           const std::optional<std::filesystem::path>& authority) {
   if (display.empty()) return tl::unexpected(Failure::not_found());
   int number = 0;
   xcb_connection_t* const connection =
-      authority.empty() ? connect_alone(display, number) : connect_with_password(display, authority, number);
+      authority ? connect_with_password(display, x11_password_of(*authority, x11_server_number(display)), number)
+                : connect_alone(display, number);
   const xcb_screen_t* screen = nullptr;
   if (xcb_connection_has_error(connection) == 0) screen = screen_number(connection, number);
   if (screen == nullptr) {

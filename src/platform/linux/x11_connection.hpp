@@ -7,6 +7,7 @@
 #include <map>
 #include <memory>
 #include <mutex>
+#include <optional>
 #include <string>
 #include <string_view>
 #include <type_traits>
@@ -24,9 +25,10 @@ using X11Reply = std::unique_ptr<T, FreeReply>;
 /// One connection to an X server, with the extensions that it offers made ready. Requests may come from any thread.
 class X11Connection {
 public:
-  /// The server's password comes from the file that the environment names, unless the caller knows another one.
+  /// The server's password comes from the file that the environment names, unless the caller knows another one, or
+  /// with an empty path that there is none.
   static Result<std::shared_ptr<X11Connection>> open(const std::string& display,
-                                                     const std::filesystem::path& authority = {});
+                                                     const std::optional<std::filesystem::path>& authority = {});
   ~X11Connection();
   X11Connection(const X11Connection&) = delete;
   X11Connection& operator=(const X11Connection&) = delete;

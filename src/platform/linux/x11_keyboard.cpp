@@ -37,7 +37,7 @@ char32_t character_of(xkb_keysym_t symbol) {
 }  // namespace
 
 Result<std::unique_ptr<X11Keyboard>> X11Keyboard::open(const std::string& display,
-                                                       const std::filesystem::path& authority) {
+                                                       const std::optional<std::filesystem::path>& authority) {
   auto x = X11Connection::open(display, authority);
   if (!x) return tl::unexpected(x.error());
   if (!(*x)->has_input_test()) return tl::unexpected(Failure::not_found());

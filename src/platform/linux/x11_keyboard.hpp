@@ -33,7 +33,7 @@ struct KeySymbols {
 class X11Keyboard {
 public:
   static Result<std::unique_ptr<X11Keyboard>> open(const std::string& display,
-                                                   const std::filesystem::path& authority = {});
+                                                   const std::optional<std::filesystem::path>& authority = {});
 
   const X11Connection& connection() const { return *x_; }
 
