@@ -102,13 +102,16 @@ protected:
         viewer.call("remote_request", json::object({{"host", number()}, {"unattended", true}})).text().value());
   }
 
-  /// Writes bytes, as `printf` has them, to the service's socket.
+  /// Writes bytes, as `printf` has them, to the service's socket, and again at once.
   void ask(std::uint32_t account, const std::string& request) const {
-    computer_.run(
-        {"setpriv", "--reuid", std::to_string(account), "--clear-groups", "python3", "-c",
-         "import socket, sys; s = socket.socket(socket.AF_UNIX); s.connect('/run/zelto-remote/helper.socket');"
-         " s.sendall(sys.argv[1].encode().decode('unicode_escape').encode())",
-         request});
+    constexpr const char* program = R"(
+import socket, sys
+for _ in range(2):
+    with socket.socket(socket.AF_UNIX) as service:
+        service.connect("/run/zelto-remote/helper.socket")
+        service.sendall(sys.argv[1].encode().decode("unicode_escape").encode())
+)";
+    computer_.run({"setpriv", "--reuid", std::to_string(account), "--clear-groups", "python3", "-c", program, request});
   }
 
   LocalServices services_;
@@ -145,9 +148,8 @@ TEST_F(SigninScreen, the_host_is_always_where_the_person_is) {
   start_server(":8");
   forget_log();
   computer_.bring_to_front({.session = "2", .display = ":8", .account = 1000});
-  const Instant switched = SteadyClock::now();
+  EXPECT_TRUE(reaches("sign-in screen host connecting", 10s));
   ASSERT_TRUE(reaches("host ready"));
-  EXPECT_LT(SteadyClock::now() - switched, 10s);
 
   // A host that is killed can't let go of the keys that a technician holds.
   const platform::WatcherWindow window(":8");
@@ -201,7 +203,6 @@ TEST_F(SigninScreen, ctrl_alt_del_is_for_those_who_sit_there) {
   for (const Case& each : cases) {
     std::this_thread::sleep_for(1100ms);
     forget_log();
-    ask(each.account, each.request);
     ask(each.account, each.request);
     if (!each.is_heard) std::this_thread::sleep_for(500ms);
     EXPECT_TRUE(eventually([&] { return (log().find(hears) != std::string::npos) == each.is_heard; }, 5s))

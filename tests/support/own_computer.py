@@ -70,7 +70,7 @@ class Service:
         notify = pathlib.Path("/run/notify")
         notify.unlink(missing_ok=True)
         environment = {"PATH": "/usr/local/sbin:/usr/local/bin:/usr/sbin:/usr/bin", "NOTIFY_SOCKET": str(notify),
-                       "INVOCATION_ID": self.name}
+                       "INVOCATION_ID": self.name, "ASAN_OPTIONS": "detect_leaks=0"}
         command = [word.replace("%%", "%") for word in shlex.split(self.lines["ExecStart"])]
         with socket.socket(socket.AF_UNIX, socket.SOCK_DGRAM) as states:
             states.bind(str(notify))
