@@ -31,6 +31,18 @@ platform::SystemService service() {
           .runtime_folder = "zelto-remote"};
 }
 
+void create_program_folder() {
+  constexpr const char* sentence = "Cannot create the sign-in screen program folder";
+  const fs::path folder = platform::signin_program_folder();
+  try {
+    platform::create_common_folder(folder);
+  } catch (const platform::FileError&) {
+    throw EngineError(sentence);
+  }
+  // Also when this process withholds rights from what it creates: everybody compares the program with their own.
+  require(platform::take_for_system(folder), sentence);
+}
+
 /// The service goes on with the old program until it is started anew: a full disk leaves the computer reachable.
 void copy_program(std::string_view sentence) {
   const fs::path program = platform::running_program();
@@ -62,11 +74,7 @@ void install_signin_host(const Install& install) {
   write_file_via_tmp(platform::signin_settings_path(), json::write(install.settings).bytes());
   const wire::SigninStatus status{install.settings.connection_id, install.name};
   require(publish_file(platform::signin_status_path(), json::write(status)), "Cannot write status");
-  try {
-    platform::create_common_folder(platform::signin_program_folder());
-  } catch (const platform::FileError&) {
-    throw EngineError("Cannot create the sign-in screen program folder");
-  }
+  create_program_folder();
   copy_program("Cannot install the sign-in screen program");
   require(platform::install_service(service()), "Cannot install the sign-in screen service");
   enable_software_sas_policy();

@@ -114,7 +114,7 @@ TEST_F(SetUp, leaves_what_others_may_read_and_takes_back_what_it_brought) {
   // Somebody else on the computer reads whatever can be read.
   run("setsid --fork setpriv --reuid 65534 --regid 65534 --clear-groups sh -c "
       "'while :; do cat /var/lib/zelto-remote/.[!.]* /var/lib/zelto-remote/*; done >/tmp/seen 2>/dev/null'");
-  ASSERT_EQ(run("umask 0; " + enroll_), "");
+  ASSERT_EQ(run("umask 077; " + enroll_), "");
   const std::uint64_t known = number();
   EXPECT_EQ(content(file("var/lib/zelto-remote/rollout-result.txt")), fmt::format("Remote ID {}\n", known));
   EXPECT_EQ(run("cd /var/lib/zelto-remote; rm -f signin-host.log* session-active.json"), "");
@@ -159,8 +159,9 @@ TEST_F(SetUp, leaves_what_others_may_read_and_takes_back_what_it_brought) {
 }
 
 TEST_F(SetUp, leaves_a_policy_alone_that_was_there_before) {
-  ASSERT_EQ(run("mkdir /etc/zelto-remote; echo 0 >/etc/zelto-remote/SoftwareSASGeneration; " + enroll_), "");
+  ASSERT_EQ(run("mkdir /etc/zelto-remote; echo 0 >/etc/zelto-remote/SoftwareSASGeneration; umask 0; " + enroll_), "");
   ASSERT_EQ(run("zelto-remote-helper --signin-remove; cat /etc/zelto-remote/SoftwareSASGeneration"), "0\n");
+  EXPECT_EQ(run("find /var/lib/zelto-remote -perm /022"), "");
 }
 
 TEST_F(SetUp, comes_to_its_end_when_it_is_run_again_after_it_was_killed) {
