@@ -95,12 +95,12 @@ std::optional<FilmTrack> FilmTrack::of(BytesView sps_bytes, BytesView pps) {
                    {pps.begin(), pps.end()}};
 }
 
-Bytes Mp4Film::head() const {
-  Bytes bytes;
+SecretBytes Mp4Film::head() const {
+  SecretBytes bytes;
   BoxWriter out(bytes);
   out.box("ftyp", [&] { out.text("isom").u32(512).text("isom").text("iso2").text("avc1").text("mp41"); });
   out.box("free", [&] { out.zeros(joining_header_size - 8); });
-  append(bytes, movie(0, true));
+  write_movie(bytes, 0, true);
   return bytes;
 }
 
@@ -149,8 +149,10 @@ Mp4Film::Correction Mp4Film::show_last_until(std::uint32_t end) const {
   return correction;
 }
 
-Bytes Mp4Film::index(std::uint32_t end) const {
-  return movie(end, false);
+SecretBytes Mp4Film::index(std::uint32_t end) const {
+  SecretBytes bytes;
+  write_movie(bytes, end, false);
+  return bytes;
 }
 
 Mp4Film::Correction Mp4Film::join_fragments(std::uint64_t index_position) {
@@ -159,8 +161,7 @@ Mp4Film::Correction Mp4Film::join_fragments(std::uint64_t index_position) {
   return correction;
 }
 
-Bytes Mp4Film::movie(std::uint32_t end, bool has_fragments) const {
-  Bytes bytes;
+void Mp4Film::write_movie(SecretBytes& bytes, std::uint32_t end, bool has_fragments) const {
   BoxWriter out(bytes);
   out.box("moov", [&] {
     out.full_box("mvhd", 0, [&] {
@@ -174,7 +175,6 @@ Bytes Mp4Film::movie(std::uint32_t end, bool has_fragments) const {
     if (!has_fragments) return;
     out.box("mvex", [&] { out.full_box("trex", 0, [&] { out.u32(1).u32(1).u32(0).u32(0).u32(0); }); });
   });
-  return bytes;
 }
 
 template <class Writer>

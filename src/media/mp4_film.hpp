@@ -43,7 +43,7 @@ public:
   };
 
   /// What the file begins with.
-  Bytes head() const;
+  SecretBytes head() const;
 
   /// Pictures to append at `position`. The last one is shown until `end`, as far as is known.
   SecretBytes fragment(std::span<const FilmPicture> pictures, std::uint32_t end) const;
@@ -55,7 +55,7 @@ public:
 
   // What makes the file a plain film, to be done in this order:
   /// To append.
-  Bytes index(std::uint32_t end) const;
+  SecretBytes index(std::uint32_t end) const;
   static Correction join_fragments(std::uint64_t index_position);
 
   bool is_empty() const { return pictures_.empty(); }
@@ -70,7 +70,7 @@ private:
     std::uint32_t first_picture;
   };
 
-  Bytes movie(std::uint32_t end, bool has_fragments) const;
+  void write_movie(SecretBytes& bytes, std::uint32_t end, bool has_fragments) const;
   template <class Write>
   void write_track(Write& out, std::uint32_t end) const;
   template <class Write>

@@ -42,7 +42,7 @@ TEST(Mp4Film, can_be_played_at_each_stage) {
     const auto unit = h264_annexb_to_avcc((*frame)->annexb);
     if (!film) {
       film.emplace(*FilmTrack::of(unit->sps, unit->pps));
-      file = film->head();
+      append(file, film->head());
     }
     pictures.push_back({now, unit->keyframe, unit->avcc});
     if (number % 10 != 9) continue;
@@ -63,6 +63,31 @@ TEST(Mp4Film, can_be_played_at_each_stage) {
   expect_plays(file, 5, 30, false);
   put(file, Mp4Film::join_fragments(end_of_fragments));
   expect_plays(file, 5, 30);
+}
+
+TEST(Mp4Film, holds_what_graphics_cards_send) {
+  const std::string made = test::output_of(
+      "ffmpeg -nostdin -v error -f lavfi -i testsrc=size=322x242:rate=10:duration=3 -pix_fmt yuv420p -c:v libx264 "
+      "-profile:v high -x264-params bframes=0:aud=1 -f h264 -");
+  const std::string_view border("\0\0\0\1\x09", 5);
+  std::vector<FilmPicture> pictures;
+  std::optional<Mp4Film> film;
+  for (std::size_t begin = 0, end = 0; begin < made.size(); begin = end) {
+    end = std::min(made.find(border, begin + 1), made.size());
+    const auto unit = h264_annexb_to_avcc(as_bytes(made).subspan(begin, end - begin));
+    ASSERT_TRUE(unit);
+    if (!film) film.emplace(*FilmTrack::of(unit->sps, unit->pps));
+    pictures.push_back({static_cast<std::uint32_t>(9000 * pictures.size()), unit->keyframe, unit->avcc});
+  }
+  Bytes file;
+  append(file, film->head());
+  const SecretBytes fragment = film->fragment(pictures, 270'000);
+  film->add_fragment(file.size(), pictures);
+  append(file, fragment);
+  const auto joint = Mp4Film::join_fragments(file.size());
+  append(file, film->index(270'000));
+  put(file, joint);
+  expect_plays(file, 3, 30);
 }
 
 }  // namespace

@@ -14,6 +14,7 @@ namespace {
 using enum RecordingPhase;
 
 constexpr std::size_t most_entries = 8, most_writers = 4, frames_in_waiting = 8;
+constexpr Duration longest_delay = std::chrono::seconds(3);
 constexpr const char* unavailable = "Recording is unavailable";
 constexpr const char* not_permitted = "This recording permission is no longer available";
 
@@ -232,16 +233,30 @@ void RecordingRegistry::feed(std::uint64_t token, BytesView access_unit, std::ui
       stop_recording_entry(*entry);
       return false;
     }
+    const std::size_t free_places = entry->frames.free_places();
+    if (free_places == frames_in_waiting) entry->late_since.reset();
+    if (free_places == 0) {
+      leave_out_frame(*entry);
+      return false;
+    }
     const async::Sent sent = entry->frames.try_send({.access_unit = SecretBytes(access_unit.begin(), access_unit.end()),
                                                      .arrived = SteadyClock::now(),
                                                      .media_time = media_time,
                                                      .width = width,
                                                      .height = height,
-                                                     .lease = token});
-    if (sent == async::Sent::full) entry->progress->partial = true;
+                                                     .lease = token,
+                                                     .follows_gap = std::exchange(entry->has_lost_frames, false)});
     if (sent != async::Sent::yes) stop_recording_entry(*entry);
     return true;
   });
+}
+
+/// A busy computer should not cost more of a recording than the moment in which it was busy.
+void RecordingRegistry::leave_out_frame(Entry& entry) {
+  const Instant now = SteadyClock::now();
+  entry.progress->partial = entry.has_lost_frames = true;
+  if (!entry.late_since) entry.late_since = now;
+  if (now - *entry.late_since >= longest_delay) stop_recording_entry(entry);
 }
 
 void RecordingRegistry::stop_lease(std::uint64_t token) {

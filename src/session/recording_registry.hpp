@@ -24,7 +24,8 @@ struct RecordingFrame {
   std::uint64_t media_time = 0;  // in ticks of 90 kHz
   std::uint16_t width = 0;
   std::uint16_t height = 0;
-  std::uint64_t lease = 0;  // another one means that another connection brings the video now
+  std::uint64_t lease = 0;   // another one means that another connection brings the video now
+  bool follows_gap = false;  // the frames before it are lost, since the writer did not keep up
 };
 
 /// What a recording and its writer tell each other.
@@ -33,7 +34,7 @@ struct RecordingProgress {
   async::Cell<std::optional<Instant>> stop_requested_at{std::nullopt};
   async::Cell<std::vector<std::filesystem::path>> parts{{}};  // the files that are finished
   std::atomic<bool> wants_keyframe = false;
-  std::atomic<bool> partial = false;  // it was too slow, so the recording ended early
+  std::atomic<bool> partial = false;  // it was too slow, so some of the video is missing
 };
 
 /// Writes the frames into a file until there are no more, on a thread of its own. In the end it sets the status.
@@ -58,7 +59,7 @@ public:
   /// Whether the recording waits for a keyframe.
   bool wants_keyframe() const;
 
-  /// Never waits. A writer that cannot keep up ends the recording.
+  /// Never waits. While the writer does not keep up, frames are left out, and after some seconds the recording ends.
   void feed(BytesView access_unit, std::uint64_t media_time, std::uint16_t width, std::uint16_t height) const;
 
 private:
@@ -103,11 +104,14 @@ private:
     Permission permission;
     std::optional<Instant> deadline;              // until then it waits for another connection
     async::QueueSender<RecordingFrame> frames;    // while it records
+    std::optional<Instant> late_since;            // while the writer has not caught up
+    bool has_lost_frames = false;                 // since the last one that it got
     std::shared_ptr<RecordingProgress> progress;  // from the first recording on
   };
   using Entries = std::vector<Entry>;
 
   static void stop_recording_entry(Entry& entry);
+  static void leave_out_frame(Entry& entry);
   static Entry* find_lease(Entries& entries, std::uint64_t token);
 
   static async::Awaitable<> guard_renewal(std::weak_ptr<RecordingRegistry> registry, std::uint64_t token,

@@ -122,6 +122,26 @@ TEST_F(Recordings, end_early_rather_than_hold_up_the_video) {
   EXPECT_EQ(content("a").substr(0, 8), "01234567");
 }
 
+TEST_F(Recordings, go_on_after_a_moment_without_a_writer_but_not_after_seconds) {
+  disk_.set(Disk::stalled);
+  const RecordingLease lease = acquire(id_);
+  start(id_, "a");
+  feed(lease, "0123456789abcdef");
+  disk_.set(Disk::quick);
+  std::this_thread::sleep_for(100ms);
+  feed(lease, "z");
+  std::this_thread::sleep_for(100ms);
+  disk_.set(Disk::stalled);
+  feed(lease, "0123456789abcdef");
+  EXPECT_EQ(phase(id_), R"({"phase":"recording"})");
+  std::this_thread::sleep_for(3s);
+  feed(lease, "01");
+  EXPECT_EQ(phase(id_), R"({"phase":"saving"})");
+  disk_.set(Disk::quick);
+  EXPECT_EQ(wait(), "fine");
+  EXPECT_NE(content("a").find("z0"), std::string::npos);
+}
+
 TEST_F(Recordings, end_with_their_permission) {
   const RecordingLease lease = acquire(id_);
   start(id_, "a");

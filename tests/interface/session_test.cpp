@@ -69,9 +69,10 @@ TEST_F(Session, is_kept_as_a_film) {
     json::Value shown;
     for (const Instant end = SteadyClock::now() + 20s; SteadyClock::now() < end; std::this_thread::sleep_for(20ms)) {
       shown = viewer_.status();
-      if (shown["recording"]["phase"].text() == phase) break;
+      // A busy computer may lose some of the video.
+      if (shown["recording"]["phase"].text().value_or("").starts_with(phase)) return shown;
     }
-    EXPECT_EQ(shown["recording"]["phase"].text(), phase);
+    ADD_FAILURE() << "not " << phase << " but " << json::write(shown["recording"]).view();
     return shown;
   };
   ASSERT_TRUE(viewer_.next_picture(session, 20s));

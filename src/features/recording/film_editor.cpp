@@ -31,7 +31,7 @@ void FilmEditor::add(const session::RecordingFrame& frame) {
   auto track = unit && !is_known && unit->starts_stream() ? media::FilmTrack::of(unit->sps, unit->pps) : std::nullopt;
   const bool makes_sense = unit && (is_known || track || !unit->starts_stream());
   is_partial_ |= !makes_sense;
-  wants_keyframe_ |= !makes_sense || (!is_known && !track) || frame.lease != clock_.lease;
+  wants_keyframe_ |= !makes_sense || (!is_known && !track) || frame.follows_gap || frame.lease != clock_.lease;
   if (!makes_sense || (wants_keyframe_ && !unit->starts_stream())) return;
 
   wants_keyframe_ = false;

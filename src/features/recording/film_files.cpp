@@ -78,7 +78,7 @@ void FilmFiles::begin(const media::FilmTrack& track) {
     throw EngineError("Could not create a private recording in that folder");
   }
   try {
-    const Bytes head = part_->film.head();
+    const SecretBytes head = part_->film.head();
     part_->file.write(0, head);
     part_->size = head.size();
   } catch (const FileError&) {
@@ -102,7 +102,7 @@ void FilmFiles::append(const FilmPortion& portion) {
 std::string_view FilmFiles::finish(std::uint32_t end) {
   auto& [file, film, size, name] = *part_;
   try {
-    const Bytes index = film.index(end);
+    const SecretBytes index = film.index(end);
     file.write(size, index);
     file.flush();
     // The fragments can do without indexes of their own only now.

@@ -3,9 +3,12 @@
 
 #include <chrono>
 #include <csignal>
+#include <thread>
 
+#include "async/runtime.hpp"
 #include "base/error.hpp"
 #include "features/recording/film_files.hpp"
+#include "features/recording/recording_writer.hpp"
 #include "media/encoder_software.hpp"
 #include "media/encoder_test_pictures.hpp"
 #include "support/played_film.hpp"
@@ -96,9 +99,13 @@ TEST_F(Film, lasts_as_long_as_what_it_shows) {
   editor_.add(next_frame());
   show(5);
   EXPECT_FALSE(editor_.wants_keyframe());
+  session::RecordingFrame late = next_frame();
+  late.follows_gap = true;
+  editor_.add(late);
+  EXPECT_TRUE(editor_.wants_keyframe());
   pass(2s);
   end();
-  expect_film("a.mp4", 11.8, 26);
+  expect_film("a.mp4", 11.9, 26);
   EXPECT_EQ(names_in(home_), std::vector<std::string>{"a.mp4"});
 }
 
@@ -154,6 +161,28 @@ TEST_F(Film, keeps_what_is_whole_when_the_disk_is_full) {
     expect_film(name, 1, 10);
   }
   EXPECT_EQ(names_in(home_).size(), 2u);
+}
+
+TEST_F(Film, is_written_while_it_is_received) {
+  const auto recordings = std::make_shared<session::RecordingRegistry>();
+  const Uuid id = Uuid::random();
+  const auto lease = recordings->acquire_recording_lease(id, [] { return true; }, false);
+  recordings->start_session_recording(id, home_ / "a.mp4", run_recording_writer);
+  const auto show_live = [&](std::uint32_t width, int pictures) {
+    set_size(width, 242);
+    for (int i = 0; i < pictures; ++i, std::this_thread::sleep_for(60ms)) {
+      const auto frame = next_frame();
+      lease.feed(frame.access_unit, frame.media_time, frame.width, frame.height);
+    }
+  };
+  EXPECT_TRUE(lease.wants_keyframe());
+  show_live(322, 30);
+  EXPECT_FALSE(lease.wants_keyframe());
+  show_live(402, 10);
+  async::Runtime({"quitting"}).spawn(recordings->finish_all()).wait().value();
+  EXPECT_EQ(recordings->recording_status_for_session(id)->phase, session::RecordingPhase::saved);
+  expect_film("a.mp4", 3, 30);
+  EXPECT_EQ(test::PlayedFilm(home_ / "a-part2.mp4").pictures, 10);
 }
 
 }  // namespace
