@@ -11,6 +11,7 @@
 #include "base/clock.hpp"
 #include "base/deployment.hpp"
 #include "base/encoding.hpp"
+#include "platform/file_lock.hpp"
 #include "platform/files.hpp"
 #include "platform/folders.hpp"
 #include "upkeep/agent_script.hpp"
@@ -66,21 +67,28 @@ void AgentCommands::accept_agent_command(wire::AgentCommand command, const sessi
 
 /// An accepted command is on the disk as a used one before it can run.
 std::optional<std::string_view> AgentCommands::refusal_of(const wire::AgentCommand& command,
-                                                          const session::CommandedComputer& computer) {
+                                                          const session::CommandedComputer& computer) try {
   const Deployment& values = deployment();
   if (!command.signed_by) {
     return values.require_signed_agent_commands ? std::optional("commands must be signed") : std::nullopt;
   }
   const std::lock_guard lock(seen_mutex_);
   const auto folder = platform::identity_folder();
-  // Every time, since other applications of this person may accept commands, too.
-  if (folder) seen_.merge(agent_seen_set_parse(*folder / "agent-seen.txt"));
+  platform::FileLock turn;
+  if (folder) {
+    // Other applications of this person accept commands, too, and may have got the same one.
+    platform::create_private_folder(*folder);
+    turn = platform::lock_file(*folder);
+    seen_.merge(agent_seen_set_parse(*folder / "agent-seen.txt"));
+  }
   const std::uint64_t now = unix_seconds();
   const AgentSigner signer{values.agent_key_id, values.agent_key};
   if (const auto reason = agent_command_refusal(command, signer, computer, now, seen_)) return reason;
   agent_seen_set_insert(seen_, command.id.text(), command.signed_by->nonce, now, command.signed_by->expires_at);
   if (folder) agent_seen_set_write(seen_, *folder / "agent-seen.txt");
   return std::nullopt;
+} catch (const platform::FileError&) {
+  return "used commands cannot be recorded";  // after a restart it could run again
 }
 
 void AgentCommands::refuse(const Uuid& id, const Audited& audited, std::int32_t exit_code, std::string_view reason) {

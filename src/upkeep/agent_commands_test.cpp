@@ -1,8 +1,10 @@
 #include "upkeep/agent_commands.hpp"
 
 #include <gmock/gmock.h>
+#include <sys/resource.h>
 
 #include <chrono>
+#include <csignal>
 #include <functional>
 #include <thread>
 
@@ -11,6 +13,7 @@
 #include "base/encoding.hpp"
 #include "platform/folders.hpp"
 #include "session/engine_core.hpp"
+#include "support/processes.hpp"
 #include "support/test_home.hpp"
 #include "upkeep/agent_script.hpp"
 
@@ -174,6 +177,30 @@ TEST_F(Agent, runs_a_command_once_also_after_a_restart) {
   const std::size_t first = log().find(line);
   ASSERT_NE(first, std::string::npos) << log();
   EXPECT_NE(log().find(line, first + 1), std::string::npos) << log();
+}
+
+TEST_F(Agent, runs_a_command_once_also_when_two_applications_get_it) {
+  for (int round = 0; round < 20; ++round) {
+    const wire::AgentCommand command = make_command("true");
+    test::run_processes(4, [&](int) { return accept(command), 0; });
+    const std::string accepted = fmt::format(" id={} key={} accepted", command.id.text(), deployment().agent_key_id);
+    const std::size_t first = log().find(accepted);
+    ASSERT_NE(first, std::string::npos) << log();
+    ASSERT_EQ(log().find(accepted, first + 1), std::string::npos) << log();
+  }
+}
+
+TEST_F(Agent, runs_no_command_that_it_could_forget) {
+  ::signal(SIGXFSZ, SIG_IGN);
+  rlimit space{};
+  ::getrlimit(RLIMIT_FSIZE, &space);
+  const rlimit none{0, space.rlim_max};
+  ::setrlimit(RLIMIT_FSIZE, &none);
+  const wire::AgentCommand command = make_command("true");
+  accept(command);
+  ::setrlimit(RLIMIT_FSIZE, &space);
+  const wire::AgentResult refusal{command.id, -4, "Refused: used commands cannot be recorded."};
+  EXPECT_EQ(next_report().result.get(), refusal);
 }
 
 TEST_F(Agent, refuses_what_it_may_not_run_and_tells_why) {

@@ -35,7 +35,7 @@ void parse_line(SeenAgentCommands& seen, std::string_view line) {
 
 }  // namespace
 
-SeenAgentCommands agent_seen_set_parse(const std::filesystem::path& file) try {
+SeenAgentCommands agent_seen_set_parse(const std::filesystem::path& file) {
   SeenAgentCommands seen;
   const auto content = platform::read_file(file, std::numeric_limits<std::size_t>::max());
   if (!content) return seen;
@@ -46,8 +46,6 @@ SeenAgentCommands agent_seen_set_parse(const std::filesystem::path& file) try {
     rest.remove_prefix(std::min(end + 1, rest.size()));
   }
   return seen;
-} catch (const platform::FileError&) {
-  return {};
 }
 
 void agent_seen_set_insert(SeenAgentCommands& seen, const std::string& id, const std::string& nonce, std::uint64_t now,
@@ -62,11 +60,8 @@ std::string format_seen_agent_commands(const SeenAgentCommands& seen) {
   return text;
 }
 
-void agent_seen_set_write(const SeenAgentCommands& seen, const std::filesystem::path& file) try {
-  platform::create_private_folder(file.parent_path());
+void agent_seen_set_write(const SeenAgentCommands& seen, const std::filesystem::path& file) {
   platform::replace_file(file, as_bytes(format_seen_agent_commands(seen)));
-} catch (const platform::FileError&) {
-  // The next accepted command writes it again.
 }
 
 }  // namespace zelto::upkeep

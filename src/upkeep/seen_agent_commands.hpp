@@ -11,7 +11,7 @@ namespace zelto::upkeep {
 /// Ids and nonces, each with the seconds since 1970 from which its thirty days are counted.
 using SeenAgentCommands = std::map<std::string, std::uint64_t>;
 
-/// Blocks. What can't be read has no entries.
+/// Blocks; throws `FileError`. A file that doesn't exist has no entries.
 SeenAgentCommands agent_seen_set_parse(const std::filesystem::path& file);
 
 /// Forgets what is old, and remembers the command for thirty days from its expiry, or from now if that is later.
@@ -20,7 +20,7 @@ void agent_seen_set_insert(SeenAgentCommands& seen, const std::string& id, const
 
 std::string format_seen_agent_commands(const SeenAgentCommands& seen);
 
-/// Blocks. What can't be written is still known to this process.
+/// Blocks; throws `FileError`.
 void agent_seen_set_write(const SeenAgentCommands& seen, const std::filesystem::path& file);
 
 }  // namespace zelto::upkeep
