@@ -82,7 +82,7 @@ ZELTO_EXPORT int32_t zelto_pending_complete(ZeltoPending* pending, uint8_t** dat
 /* The call is over at once. What it began in the engine goes on, and nobody hears of it. */
 ZELTO_EXPORT void zelto_pending_cancel(ZeltoPending* pending);
 
-/* Afterwards `wake` is not called any more. */
+/* Afterwards `wake` is not called any more. So this waits for a `wake` that is still running. */
 ZELTO_EXPORT void zelto_pending_free(ZeltoPending* pending);
 
 /*

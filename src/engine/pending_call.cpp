@@ -11,13 +11,14 @@ bool Arrival::poll(WakeUp wake_up) {
 }
 
 void Arrival::arrive(BindingResult result) {
-  const std::lock_guard one_at_a_time(waking_);
+  std::unique_lock waking(waking_, std::defer_lock);
   WakeUp wake_up;
   {
     const std::lock_guard lock(mutex_);
     if (result_) return;
     result_ = std::move(result);
     wake_up = std::exchange(wake_up_, {});
+    waking.lock();
   }
   if (wake_up.wake != nullptr) wake_up.wake(wake_up.context);
 }
@@ -29,9 +30,11 @@ BindingResult Arrival::take() {
 }
 
 void Arrival::forget_wake_up() {
-  const std::lock_guard one_at_a_time(waking_);
-  const std::lock_guard lock(mutex_);
-  wake_up_ = {};
+  {
+    const std::lock_guard lock(mutex_);
+    wake_up_ = {};
+  }
+  const std::lock_guard until_nobody_is_woken(waking_);
 }
 
 bool PendingCall::poll(WakeUp wake_up) {

@@ -2,6 +2,7 @@
 
 #include <gtest/gtest.h>
 
+#include <mutex>
 #include <semaphore>
 #include <thread>
 
@@ -53,6 +54,20 @@ TEST_F(Binding, calls_end_in_every_way_side_by_side) {
     zelto_binding_free(engine, nullptr, nullptr);
     for (std::thread& thread : threads) thread.join();
   }
+}
+
+TEST_F(Binding, a_call_can_be_cancelled_while_somebody_is_woken) {
+  std::mutex books;  // in which an application notes its calls
+  const auto wake = [](void* mutex) { const std::lock_guard lock(*static_cast<std::mutex*>(mutex)); };
+  ZeltoBinding* engine = nullptr;
+  ASSERT_EQ(zelto_binding_new((home_ / "data").c_str(), &engine, nullptr, nullptr), ZELTO_DONE);
+  ZeltoPending* const pending = zelto_binding_call(engine, "startup_settings", "");
+  {
+    const std::lock_guard lock(books);
+    while (!zelto_pending_poll(pending, wake, &books)) std::this_thread::yield();
+    zelto_pending_cancel(pending);
+  }
+  zelto_pending_free(pending);
 }
 
 }  // namespace
