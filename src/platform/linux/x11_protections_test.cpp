@@ -275,6 +275,7 @@ TEST_F(X11CoverTest, GoesAlsoWhileAnotherProgramKeepsComingToTheFront) {
     const std::uint32_t events = XCB_EVENT_MASK_SUBSTRUCTURE_NOTIFY, above = XCB_STACK_MODE_ABOVE;
     const auto own = X11Connection::open(server.display()).value();
     xcb_change_window_attributes(*own, own->root(), XCB_CW_EVENT_MASK, &events);
+    xcb_configure_window(*own, rival, XCB_CONFIG_WINDOW_STACK_MODE, &above);  // the cover may have been faster
     const Instant end = SteadyClock::now() + std::chrono::seconds(10);
     while (!stop.stop_requested() && !has_given_up) {
       while (const X11Reply<xcb_generic_event_t> event{xcb_poll_for_event(*own)}) {

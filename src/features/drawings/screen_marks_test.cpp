@@ -1,0 +1,56 @@
+#include "features/drawings/screen_marks.hpp"
+
+#include <gtest/gtest.h>
+
+#include <algorithm>
+#include <chrono>
+
+#include "platform/linux/x11_seat.hpp"
+#include "platform/scripted/virtual_server.hpp"
+
+namespace zelto::features {
+namespace {
+
+using namespace std::chrono_literals;
+
+TEST(ScreenMarks, belong_to_their_viewers) {
+  platform::VirtualServer server{{800, 300}};
+  server.set_monitors({{"left", {0, 0, 400, 300}}, {"right", {400, 0, 400, 300}}});
+  constexpr platform::Rectangle left{0, 0, 400, 300}, right{400, 0, 400, 300};
+  constexpr std::uint32_t blue = 0x1e7bff, green = 0x22b14c, red = 0xba2034;
+  const auto comes_to_show = [&](const platform::Rectangle& area, std::uint32_t color, bool wanted = true) {
+    const auto shows = [&] { return std::ranges::count(server.shown(area), color) > 0; };
+    const Instant end = SteadyClock::now() + 10s;
+    while (shows() != wanted && SteadyClock::now() < end) std::this_thread::sleep_for(5ms);
+    return shows() == wanted;
+  };
+  const Uuid anna = Uuid::random(), ben = Uuid::random();
+  const auto marks = std::make_shared<ScreenMarks>(platform::x11_seat(server.display()));
+  const auto draw = [&](const Uuid& viewer, std::uint8_t color, std::uint16_t top) {
+    marks->draw(viewer, wire::drawing::Stroke{.color = color, .points = {{0, top}, {65535, top}}, .done = true});
+  };
+  marks->select_display("dxgi:0:1:right");
+  marks->point(anna, "dxgi:0:0:left", wire::drawing::Point{40000, 40000});
+  EXPECT_TRUE(comes_to_show(left, red));
+  {
+    const std::jthread both([&] { draw(ben, 2, 9000); });
+    draw(anna, 3, 30000);
+  }
+  EXPECT_TRUE(comes_to_show(right, blue));
+  EXPECT_TRUE(comes_to_show(right, green));
+  marks->forget(ben);
+  EXPECT_TRUE(comes_to_show(right, green, false));
+  EXPECT_TRUE(comes_to_show(right, blue));
+  EXPECT_TRUE(comes_to_show(left, red)) << "anna still points there";
+  EXPECT_TRUE(comes_to_show(left, blue, false));
+
+  marks->select_display("dxgi:0:0:left");
+  EXPECT_TRUE(comes_to_show(left, blue)) << "drawings go where the viewer looks";
+  EXPECT_TRUE(comes_to_show(right, blue, false));
+  marks->clear();
+  EXPECT_TRUE(comes_to_show(left, blue, false));
+  EXPECT_TRUE(comes_to_show(left, red, false));
+}
+
+}  // namespace
+}  // namespace zelto::features
