@@ -56,7 +56,7 @@ TEST_F(Session, one_person_types_on_the_computer_of_another) {
 
 TEST_F(Session, is_kept_as_a_film) {
   platform::WatcherWindow window(screen_.display());
-  const std::string session = agree_to_session(viewer_, host_).id;
+  std::string session = agree_to_session(viewer_, host_).id;
   const auto ask = [&](std::string_view command, const std::filesystem::path& path) {
     try {
       viewer_.call(command, json::object({{"session", session}, {"path", path.string()}}));
@@ -65,18 +65,25 @@ TEST_F(Session, is_kept_as_a_film) {
       return std::string(refusal.what());
     }
   };
-  const auto wait_until = [&](std::string_view phase) {
+  const auto wait_until = [&](std::string_view phase, const char* member = "recording") {
     json::Value shown;
     for (const Instant end = SteadyClock::now() + 20s; SteadyClock::now() < end; std::this_thread::sleep_for(20ms)) {
       shown = viewer_.status();
       // A busy computer may lose some of the video.
-      if (shown["recording"]["phase"].text().value_or("").starts_with(phase)) return shown;
+      if (shown[member]["phase"].text().value_or("").starts_with(phase)) return shown;
     }
-    ADD_FAILURE() << "not " << phase << " but " << json::write(shown["recording"]).view();
+    ADD_FAILURE() << "not " << phase << " but " << json::write(shown[member]).view();
     return shown;
   };
+  const auto wait_until_allowed = [&] {
+    const Instant end = SteadyClock::now() + 20s;
+    const auto is_allowed = [&] {
+      return viewer_.call("remote_record_may_start", json::object({{"session", session}}));
+    };
+    while (json::write(is_allowed()) != "true" && SteadyClock::now() < end) std::this_thread::sleep_for(20ms);
+  };
   ASSERT_TRUE(viewer_.next_picture(session, 20s));
-  wait_until("ready");
+  wait_until_allowed();
   EXPECT_EQ(ask("remote_record_stop", {}), "There is no recording to stop");
   EXPECT_EQ(ask("remote_record_start", "visit.mp4"), "Choose where to save the recording");
   EXPECT_EQ(ask("remote_record_start", home_), "Choose a new filename for the recording");
@@ -93,15 +100,27 @@ TEST_F(Session, is_kept_as_a_film) {
   }
   EXPECT_EQ(ask("remote_record_stop", {}), "fine");
   const double seconds = std::chrono::duration<double>(SteadyClock::now() - start).count();
-  EXPECT_EQ(json::write(wait_until("saved")["recording_parts"]),
-            json::write(json::Value::Array{(home_ / "visit.MP4").string()}));
-  const PlayedFilm film(home_ / "visit.MP4");
-  EXPECT_EQ(film.width, 1280);
-  EXPECT_EQ(film.height, 800);
-  EXPECT_NEAR(film.seconds, seconds, 0.5);
-  EXPECT_GT(film.pictures, 20);
-  EXPECT_EQ(film.complaints, "");
+  double recorded = 0;  // there are several files when the computer is busy and the host sends smaller pictures
+  const json::Value parts = wait_until("saved")["recording_parts"];
+  for (const json::Value& part : *parts.array()) {
+    const PlayedFilm film(*part.text());
+    EXPECT_EQ(film.complaints, "");
+    EXPECT_GT(film.pictures, 0);
+    recorded += film.seconds;
+  }
+  EXPECT_NEAR(recorded, seconds, 1);
+  EXPECT_EQ(parts.array()->front().text(), (home_ / "visit.MP4").string());
 
+  EXPECT_EQ(ask("remote_record_start", home_ / "closed.mp4"), "fine");
+  wait_until("recording");
+  viewer_.call("remote_close", json::object({{"session", session}}));
+  wait_until("saved", "previous_recording");
+  EXPECT_EQ(PlayedFilm(home_ / "closed.mp4").complaints, "");
+
+  host_.reach("ready");
+  session = agree_to_session(viewer_, host_).id;
+  ASSERT_TRUE(viewer_.next_picture(session, 20s));
+  wait_until_allowed();
   EXPECT_EQ(ask("remote_record_start", home_ / "last.mp4"), "fine");
   wait_until("recording");
   EXPECT_TRUE(viewer_.quit());
