@@ -183,13 +183,13 @@ void record(const std::string& folder_name) {
 
   make_network();
   RecordedSession session(film);
-  session.go_on(3s);
+  session.go_on(2s);
   session.cut_line(3s);
-  session.go_on(3s);
+  session.go_on(2s);
   session.replace_connection();
-  session.go_on(3s);
+  session.go_on(2s);
   session.damage_video();
-  session.go_on(3s);
+  session.go_on(2s);
   const double seconds = session.stop();
   tell("recorded while the line was cut, the connection replaced and a picture spoiled: " + film.string());
   judge(film, seconds);
