@@ -1,5 +1,7 @@
 #include "upkeep/update_installer.hpp"
 
+#include <fmt/format.h>
+
 #include <string>
 #include <system_error>
 
@@ -11,7 +13,11 @@
 
 namespace zelto::upkeep {
 
-void start_update_installer(const std::filesystem::path& installer) {
+void start_update_installer(const std::filesystem::path& downloaded) {
+  // Until the script comes to it, another application of this person may download something else to the same place.
+  const std::string own_name = fmt::format("{}-{}", platform::process_id(), downloaded.filename().string());
+  const std::filesystem::path installer = downloaded.parent_path() / own_name;
+  std::filesystem::rename(downloaded, installer);
   check_update_signer(installer);
   std::error_code missing;
   const std::filesystem::path temporary = std::filesystem::temp_directory_path(missing);

@@ -67,6 +67,25 @@ TEST_F(Update, replaces_an_application_that_hangs) {
   replaces_application({{"FROZEN", "1"}}, 128 + SIGKILL);
 }
 
+TEST_F(Update, runs_nothing_that_another_application_downloaded) {
+  const auto program_that_says = [](std::string_view word) {
+    return fmt::format("#!/bin/sh\necho {} >\"$XDG_DATA_HOME/ran\"\n", word);
+  };
+  publish(json::object({{"program", program_that_says("good")}}));
+  const std::string program = install(ZELTO_UPDATING_HOST, home_ / "installed" / "application");
+  WatchedProgram application({program}, {.output_file = home_ / "answer"});
+  const auto wait_for = [&](const std::filesystem::path& file, std::string_view text) {
+    while (content(file).find(text) == std::string::npos) std::this_thread::sleep_for(std::chrono::milliseconds(10));
+  };
+  wait_for(home_ / "answer", "null\n");
+  publish(json::object({{"program", program_that_says("bad")}, {"signer", nullptr}}));
+  EXPECT_EQ(call("update_install"), Result(1, "The update is not signed by Zelto"));
+  application.wait(std::chrono::seconds(20));
+  std::filesystem::remove(program);  // or it would start again
+  wait_for(home_ / "cache/Zelto Remote/zelto-remote-updates/update.log", "installer exit");
+  EXPECT_NE(content(home_ / "ran"), "bad\n");
+}
+
 TEST_F(Update, is_offered_when_there_is_one) {
   const std::string offer = R"({"idle_seconds_left":null,"installable":true,"keeps_sign_in":true,)"
                             R"("needs_password":false,"silent":true,"version":"2.2.10","waits_for_session":false})";
