@@ -13,7 +13,9 @@ int main(void) {
   }
   puts(answer);
   fflush(stdout);
+  zelto_string_free(answer);
   while (getenv("FROZEN") != NULL) pause();
   sleep(1);
+  zelto_engine_free(engine);
   return 0;
 }
