@@ -123,6 +123,18 @@ TEST_F(Film, goes_on_in_another_file_when_the_size_changes) {
   EXPECT_EQ(progress_->parts.get(), (std::vector{home_ / "a.mp4", home_ / "a-part3.mp4"}));
 }
 
+TEST_F(Film, ends_after_four_hours) {
+  set_size(322, 242);
+  show(10);
+  pass(4h);
+  EXPECT_FALSE(editor_.is_full());
+  editor_.add(next_frame());
+  EXPECT_TRUE(editor_.is_full() && editor_.is_partial());
+  show(1);
+  end();
+  expect_film("a.mp4", 14'400, 10);
+}
+
 TEST_F(Film, is_not_lost_when_somebody_takes_its_name) {
   set_size(322, 242);
   show(10);
