@@ -30,10 +30,13 @@ class ArrivingProgram {
 public:
   explicit ArrivingProgram(const std::filesystem::path& folder) : file_(folder, {".", "arriving", ""}) {}
 
-  void add(BytesView piece) {
+  void add(BytesView piece) try {
     file_.write(size_, piece);
     size_ += piece.size();
     hash_.add(piece);
+  } catch (const platform::FileError&) {
+    file_.discard();  // it must not keep the disk full
+    throw;
   }
 
   bool is_complete(const UpdateManifest& manifest) const {

@@ -118,6 +118,7 @@ TEST_F(UpdateDownload, needs_room_on_the_disk) {
   const std::string answer = fetch();
   ::setrlimit(RLIMIT_FSIZE, &space);
   EXPECT_EQ(answer, "Cannot save the update");
+  EXPECT_TRUE(std::filesystem::is_empty(folder_)) << "and takes none away";
   EXPECT_EQ(fetch(), fine);
 
   std::filesystem::remove_all(home_ / "updates");
