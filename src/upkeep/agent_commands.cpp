@@ -115,6 +115,7 @@ void AgentCommands::audit(const Audited& command, std::string_view event, std::o
   const std::filesystem::path file = *folder / "commands.log";
   const std::lock_guard lock(audit_mutex_);
   platform::create_private_folder(*folder);
+  const platform::FileLock turn = platform::lock_file(*folder);  // two that begin a new file would lose the old one
   std::error_code ignored;
   const std::uintmax_t size = std::filesystem::file_size(file, ignored);
   if (!ignored && size >= largest_audit_file) std::filesystem::rename(file, *folder / "commands.log.1", ignored);

@@ -294,10 +294,14 @@ TEST_F(Agent, remembers_commands_for_thirty_days) {
 
 TEST_F(Agent, begins_a_new_log_when_the_old_one_is_full) {
   std::filesystem::create_directories(identity_folder_);
-  std::ofstream(identity_folder_ / "commands.log") << std::string(1'048'576, 'x');
-  accept(make_command("true"), false);
-  EXPECT_EQ(std::filesystem::file_size(identity_folder_ / "commands.log.1"), 1'048'576u);
-  EXPECT_EQ(std::ranges::count(log(), '\n'), 1);
+  wire::AgentCommand command = make_command("true");
+  command.signed_by.reset();
+  for (int round = 0; round < 50; ++round) {
+    std::ofstream(identity_folder_ / "commands.log") << std::string(1'048'576, 'x');
+    test::run_processes(4, [&](int) { return accept(command), 0; });
+    ASSERT_EQ(std::filesystem::file_size(identity_folder_ / "commands.log.1"), 1'048'576u);
+    ASSERT_EQ(std::ranges::count(log(), '\n'), 4);
+  }
 }
 
 }  // namespace
