@@ -3,6 +3,7 @@
 #include <memory>
 #include <thread>
 
+#include "base/error.hpp"
 #include "engine/zelto_engine.hpp"
 #include "helper/commands.hpp"
 #include "helper/host_loop.hpp"
@@ -24,7 +25,9 @@ void run_signin_host(const Parameter&) {
   const engine::ZeltoEngine engine(platform::program_data_folder().string(), commands::all_command_families(),
                                    std::max(std::thread::hardware_concurrency(), 1U));
   auto loop = engine.run([&](session::EngineCore core) { return run_host_loop(std::move(core), settings, identity); });
-  while (!stop.wait(std::chrono::hours(1))) {
+  while (!stop.wait(std::chrono::seconds(5))) {
+    // The service starts another host then.
+    require(!loop.try_take(), "The host ended unexpectedly");
   }
   // Sessions end as they should, and no key stays down.
   loop.abort();
