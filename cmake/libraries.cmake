@@ -24,3 +24,4 @@ zelto_system_library(xcb xcb xcb-randr xcb-shm xcb-xtest xcb-xfixes xcb-damage x
 zelto_system_library(cairo cairo cairo-xcb)
 zelto_system_library(xkbcommon xkbcommon xkbcommon-x11)
 zelto_system_library(systemd libsystemd)
+zelto_system_library(pulse libpulse)

@@ -84,7 +84,11 @@ public:
       rooms_.send_over_oldest(*argument);
     } else if (word == "pointer") {
       choices_->pointer.set(read_place(argument.value_or("")));
-    } else if (word != "sound" && word != "voice") {  // those belong to features
+    } else if (word == "sound") {
+      choices_->sound.set(argument != "off");
+    } else if (word == "voice") {
+      choices_->voice.set(argument == "on");
+    } else {
       control_->run_host_action(std::string(text));
     }
   }

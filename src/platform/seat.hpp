@@ -11,11 +11,12 @@
 #include "platform/overlay.hpp"
 #include "platform/protections.hpp"
 #include "platform/screen_source.hpp"
+#include "platform/sound.hpp"
 
 namespace zelto::platform {
 
-/// The place in front of the computer: its displays, keyboard, mouse and clipboard. All of it may be used from any
-/// thread, and most of it blocks.
+/// The place in front of the computer: its displays, keyboard, mouse, clipboard and sound. All of it may be used from
+/// any thread, and most of it blocks.
 class Seat {
 public:
   virtual ~Seat() = default;
@@ -25,6 +26,7 @@ public:
   virtual Clipboard& clipboard() = 0;
   virtual Protections& protections() = 0;
   virtual Computer& computer() = 0;
+  virtual SoundDevices& sound() = 0;
 
   /// A sink for one session, used by one thread at a time.
   virtual std::unique_ptr<InputSink> open_input() = 0;

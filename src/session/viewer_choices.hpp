@@ -11,14 +11,17 @@
 
 namespace zelto::session {
 
-/// What a viewer chose to see of this computer. A part of the session, so that the picture does not jump when another
-/// connection carries it: whoever takes the viewer's wishes sets it, and the present connection follows.
+/// What a viewer chose to see and hear of this computer. A part of the session, so that the picture does not jump and a
+/// talk goes on when another connection carries it: whoever takes the viewer's wishes sets it, and the present
+/// connection follows.
 struct ViewerChoices {
   enum class Quality : std::uint8_t { automatic, speed, quality };
 
   async::Cell<std::string> display;  // by its id; empty until the viewer chooses another than the one it was given
   async::Cell<Quality> quality{Quality::automatic};
   async::Cell<std::optional<wire::drawing::Point>> pointer;  // where the viewer points on that display
+  async::Cell<bool> sound{true};
+  async::Cell<bool> voice{false};  // at both sides: the people talk to each other
 };
 
 /// When the viewer of a session last did something. A part of the session.

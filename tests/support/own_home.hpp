@@ -15,6 +15,7 @@ public:
     ::setenv("XDG_CONFIG_HOME", folder_.c_str(), 1);
     ::setenv("XDG_CACHE_HOME", (folder_ / "cache").c_str(), 1);
     ::unsetenv("LOCALAPPDATA");
+    ::setenv("PULSE_SERVER", "unix:/dev/null", 1);  // nobody sits there to hear it
   }
   ~OwnHome() { std::filesystem::remove_all(folder_); }
   OwnHome(const OwnHome&) = delete;

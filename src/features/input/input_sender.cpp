@@ -9,6 +9,7 @@
 #include "base/overloaded.hpp"
 #include "features/input/unanswered_input.hpp"
 #include "session/connection_turns.hpp"
+#include "session/viewer_choices.hpp"
 
 namespace zelto::features {
 namespace {
@@ -137,6 +138,10 @@ private:
   }
 
   async::Awaitable<> ask_for(std::string_view action, async::Reply<InputRequest::Answer>& answer) {
+    // This side takes part in a talk by itself, whatever becomes of the other.
+    if (action == "voice:on" || action == "voice:off") {
+      connection_.session->part<session::ViewerChoices>()->voice.set(action == "voice:on");
+    }
     const std::string_view word = action.substr(0, action.find(':'));
     const auto& offered = connection_.host_actions;
     if (action.size() > longest_action || (word != "quality" && !connection_.grant.control) ||

@@ -11,9 +11,7 @@ namespace zelto::peer {
 namespace {
 
 using namespace std::chrono_literals;
-using testing::AnyOf;
 using testing::Contains;
-using testing::Not;
 
 struct Shown {
   std::uint32_t width;
@@ -54,9 +52,6 @@ TEST(PeerSession, shows_the_host_to_the_viewer) {
   EXPECT_GT(shown.received, 0u);
   EXPECT_THAT(shown.host_actions, Contains("lock"));
   EXPECT_THAT(shown.peer_features, Contains("vidle"));
-  // A peer would send what this computer would only drop.
-  EXPECT_THAT(shown.host_actions, Not(AnyOf(Contains("sound"), Contains("voice"))));
-  EXPECT_THAT(shown.peer_features, Not(Contains("sound")));
 
   const session::EngineStatus host = session.run(session::build_remote_status(session.host.core));
   EXPECT_EQ(host.phase, session::Phase::active);

@@ -5,6 +5,7 @@
 
 #include "platform/linux/active_display.hpp"
 #include "platform/linux/login_service.hpp"
+#include "platform/linux/pulse_sound.hpp"
 #include "platform/linux/x11_clipboard.hpp"
 #include "platform/linux/x11_displays.hpp"
 #include "platform/linux/x11_input.hpp"
@@ -18,13 +19,14 @@ namespace {
 
 class X11Seat : public Seat {
 public:
-  X11Seat(std::shared_ptr<X11Desktops> desktops, std::string own_display)
+  X11Seat(std::shared_ptr<X11Desktops> desktops, std::string own_display, std::string sound_server)
       : desktops_(std::move(desktops)),
         displays_(desktops_),
         screen_(desktops_),
         clipboard_(desktops_),
         protections_(desktops_),
-        computer_(std::move(own_display)) {}
+        computer_(std::move(own_display)),
+        sound_(std::move(sound_server)) {}
 
   InputDesktops& desktops() override { return *desktops_; }
   Displays& displays() override { return displays_; }
@@ -32,6 +34,7 @@ public:
   Clipboard& clipboard() override { return clipboard_; }
   Protections& protections() override { return protections_; }
   Computer& computer() override { return computer_; }
+  SoundDevices& sound() override { return sound_; }
 
   std::unique_ptr<InputSink> open_input() override {
     const std::lock_guard lock(mutex_);
@@ -51,18 +54,20 @@ private:
   X11Clipboard clipboard_;
   X11Protections protections_;
   LoginService computer_;
+  PulseSound sound_;
   std::mutex mutex_;
   std::weak_ptr<X11Typist> typist_;  // one for all sinks, or they would take each other's keys
 };
 
 }  // namespace
 
-std::shared_ptr<Seat> x11_seat(std::string own_display, X11Desktops::ActiveDisplay active) {
-  return std::make_shared<X11Seat>(std::make_shared<X11Desktops>(own_display, std::move(active)), own_display);
+std::shared_ptr<Seat> x11_seat(std::string own_display, X11Desktops::ActiveDisplay active, std::string sound_server) {
+  return std::make_shared<X11Seat>(std::make_shared<X11Desktops>(own_display, std::move(active)), own_display,
+                                   std::move(sound_server));
 }
 
-std::shared_ptr<Seat> x11_seat(const std::string& display) {
-  return x11_seat(display, [display] { return Result<std::string>(display); });
+std::shared_ptr<Seat> x11_seat(const std::string& display, std::string sound_server) {
+  return x11_seat(display, [display] { return Result<std::string>(display); }, std::move(sound_server));
 }
 
 std::shared_ptr<Seat> this_seat() {

@@ -20,6 +20,7 @@ class ScriptedSeat : public Seat,
                      private Clipboard,
                      private Protections,
                      private Computer,
+                     private SoundDevices,
                      public std::enable_shared_from_this<ScriptedSeat> {
 public:
   struct Picture {
@@ -76,6 +77,7 @@ public:
   Clipboard& clipboard() override { return *this; }
   Protections& protections() override { return *this; }
   Computer& computer() override { return *this; }
+  SoundDevices& sound() override { return *this; }
   std::unique_ptr<InputSink> open_input() override;
   Result<std::unique_ptr<Overlay>> open_overlay(const Rectangle& /*area*/, std::string_view /*title*/) override {
     return tl::unexpected(Failure::not_found());
@@ -101,6 +103,9 @@ private:
   Result<std::unique_ptr<Protection>> cover_screens(std::string text) override;
   Result<void> restart(Duration delay, std::string_view reason) override;
   Result<void> lock() override;
+  Open open_microphone(std::shared_ptr<SoundListener>, Duration) override { return nullptr; }
+  Open open_own_sound(std::shared_ptr<SoundListener>, Duration) override { return nullptr; }
+  Open open_loudspeakers(std::shared_ptr<SoundPlayer>, Duration) override { return nullptr; }
 
   std::mutex mutex_;
   Script script_;

@@ -1,0 +1,57 @@
+#include "features/sound/audio_playback.hpp"
+
+#include <algorithm>
+#include <chrono>
+
+#include "async/blocking.hpp"
+#include "wire/sound_packet.hpp"
+
+namespace zelto::features {
+namespace {
+
+constexpr std::size_t samples_to_begin = 2880;
+constexpr std::size_t most_samples = wire::sound_sample_rate;
+
+}  // namespace
+
+void SoundRingBuffer::queue_voice_frame_for_playback(BytesView packet) {
+  const auto samples = wire::decode_sound_packet(packet);
+  if (!samples) return;
+  const std::lock_guard lock(mutex_);
+  if (samples_.size() > most_samples) samples_.clear();
+  samples_.insert(samples_.end(), samples->begin(), samples->end());
+}
+
+bool SoundRingBuffer::begin(const platform::SoundFormat& format) {
+  channels_ = format.channels;
+  step_ = static_cast<double>(wire::sound_sample_rate) / format.rate;
+  return true;
+}
+
+void SoundRingBuffer::play(std::span<float> samples) {
+  const std::lock_guard lock(mutex_);
+  for (; !samples.empty(); samples = samples.subspan(channels_)) {
+    std::ranges::fill(samples.first(channels_), next_playback_sample());
+  }
+}
+
+float SoundRingBuffer::next_playback_sample() {
+  for (; phase_ >= 1; phase_ -= 1) take_sample();
+  phase_ += step_;
+  return current_;
+}
+
+void SoundRingBuffer::take_sample() {
+  is_playing_ = samples_.size() >= (is_playing_ ? 1 : samples_to_begin);
+  current_ = is_playing_ ? static_cast<float>(samples_.front()) / 32'768 : 0;
+  if (is_playing_) samples_.pop_front();
+}
+
+async::Awaitable<AudioPlayback> start_audio_playback(std::shared_ptr<platform::Seat> seat) {
+  const auto ring = std::make_shared<SoundRingBuffer>();
+  auto device =
+      co_await async::blocking([=] { return seat->sound().open_loudspeakers(ring, std::chrono::seconds(5)); });
+  co_return AudioPlayback{ring, std::move(device)};
+}
+
+}  // namespace zelto::features

@@ -1,0 +1,48 @@
+#pragma once
+
+#include <cstdint>
+#include <deque>
+#include <memory>
+#include <mutex>
+#include <span>
+
+#include "async/awaitable.hpp"
+#include "platform/seat.hpp"
+
+namespace zelto::features {
+
+/// Plays sound packets as they come. It waits for some before it begins, so that one that is late makes one gap and not
+/// a crackle.
+class SoundRingBuffer : public platform::SoundPlayer {
+public:
+  /// What is no packet changes nothing.
+  void queue_voice_frame_for_playback(BytesView packet);
+
+  bool begin(const platform::SoundFormat& format) override;
+  void play(std::span<float> samples) override;
+
+private:
+  float next_playback_sample();
+  void take_sample();
+
+  std::mutex mutex_;
+  std::deque<std::int16_t> samples_;
+  std::uint16_t channels_ = 1;
+  double phase_ = 1;
+  double step_ = 0;
+  float current_ = 0;
+  bool is_playing_ = false;
+};
+
+/// Loudspeakers that play until this goes.
+struct AudioPlayback {
+  std::shared_ptr<SoundRingBuffer> ring;
+  platform::SoundDevices::Open device;
+
+  explicit operator bool() const { return device != nullptr; }
+};
+
+/// As with microphones.
+async::Awaitable<AudioPlayback> start_audio_playback(std::shared_ptr<platform::Seat> seat);
+
+}  // namespace zelto::features

@@ -1,0 +1,39 @@
+#include "features/sound/own_sound.hpp"
+
+#include "features/sound/audio_playback.hpp"
+#include "features/sound/sound_sender.hpp"
+#include "session/viewer_choices.hpp"
+
+namespace zelto::features {
+namespace {
+
+using session::LiveConnection;
+
+constexpr std::string_view prefix = "zelto-sound-v1:";
+constexpr std::size_t most_waiting_packets = 8;
+
+struct SoundTurns : session::ConnectionTurns {};
+
+}  // namespace
+
+async::Awaitable<> send_own_sound(LiveConnection connection) {
+  if (connection.session->facts.is_colleague || !connection.peer_can("sound")) co_return;
+  const auto sound = connection.session->part<session::ViewerChoices>()->sound;
+  const auto turns = connection.session->part<SoundTurns>();
+  co_await send_sound(connection, {prefix, sound, turns, start_system_sound_capture});
+}
+
+async::Awaitable<> play_sound_of_host(LiveConnection connection) {
+  auto [sender, packets] = async::make_queue<SecretBytes>(most_waiting_packets);
+  connection.records->on(prefix, [sender = std::move(sender)](BytesView record) {
+    sender.send_over_oldest(SecretBytes(record.begin() + prefix.size(), record.end()));
+  });
+  // Most sessions are silent.
+  std::optional<SecretBytes> packet = co_await packets.receive();
+  const AudioPlayback playback = co_await start_audio_playback(connection.core.seat);
+  for (; playback && packet; packet = co_await packets.receive()) {
+    playback.ring->queue_voice_frame_for_playback(*packet);
+  }
+}
+
+}  // namespace zelto::features

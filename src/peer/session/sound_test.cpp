@@ -1,0 +1,128 @@
+#include <gmock/gmock.h>
+
+#include "peer/session/played_session.hpp"
+#include "platform/linux/pulse_sound.hpp"
+#include "platform/scripted/sound_server.hpp"
+#include "session/input_delivery.hpp"
+#include "session/viewer_choices.hpp"
+
+namespace zelto::peer {
+namespace {
+
+using namespace std::chrono_literals;
+using platform::Ear;
+using platform::SoundServer;
+using platform::Tone;
+
+/// Two people with a microphone each, who hum different tones.
+class SessionSound : public testing::Test {
+protected:
+  static constexpr int host_hum = 500, viewer_hum = 900;
+
+  SessionSound() {
+    session_.host.core.seat = platform::x11_seat(session_.screen->display(), at_host_.address());
+    session_.viewer.core.seat = platform::x11_seat(session_.screen->display(), at_viewer_.address());
+    in_front_of_viewer_ = platform::PulseSound(at_viewer_.address()).open_own_sound(viewers_ear_, 5s);
+    in_front_of_host_ = platform::PulseSound(at_host_.address()).open_own_sound(hosts_ear_, 5s);
+  }
+
+  void ask(const char* action) {
+    session_.run(session::deliver_input(session_.viewer.core, session_.viewer.session->facts.peer_id,
+                                        wire::input::Action{action}));
+  }
+
+  template <class Condition>
+  static bool soon(Condition condition) {
+    const Instant end = SteadyClock::now() + 10s;
+    while (!condition() && SteadyClock::now() < end) std::this_thread::sleep_for(10ms);
+    return condition();
+  }
+
+  PlayedSession session_{{.control = true}};
+  const SoundServer at_host_{session_.host.core.data_dir / "sound", {.microphone_tone = host_hum}};
+  const SoundServer at_viewer_{session_.viewer.core.data_dir / "sound", {.microphone_tone = viewer_hum}};
+  const std::shared_ptr<Ear> hosts_ear_ = std::make_shared<Ear>(), viewers_ear_ = std::make_shared<Ear>();
+  platform::SoundDevices::Open in_front_of_host_, in_front_of_viewer_;
+};
+
+TEST_F(SessionSound, what_the_host_plays_is_soon_heard_at_the_viewer) {
+  session_.connect();
+  ASSERT_TRUE(session_.next_picture());
+  const auto tone = std::make_shared<Tone>(700);
+  const auto playing = platform::PulseSound(at_host_.address()).open_loudspeakers(tone, 5s);
+  // The devices wake up with the first tone. Then other work of this computer may hold up one or another.
+  Duration best = 1h;
+  for (int attempt = 0; attempt < 6 && best >= 350ms; ++attempt) {
+    tone->start();
+    const auto heard = viewers_ear_->hears(700);
+    ASSERT_TRUE(heard);
+    best = std::min<Duration>(best, *heard - tone->started());
+    tone->stop();
+    std::this_thread::sleep_for(2s);
+    viewers_ear_->forget();
+  }
+  EXPECT_LT(best, 350ms);
+
+  tone->start();
+  EXPECT_TRUE(viewers_ear_->hears(700));
+  ask("sound:off");
+  EXPECT_TRUE(soon([&] { return at_host_.listeners() == 1; })) << "the test's own";
+  std::this_thread::sleep_for(1s);
+  viewers_ear_->forget();
+  EXPECT_FALSE(viewers_ear_->hears(700, 1s));
+  ask("sound:on");
+  EXPECT_TRUE(viewers_ear_->hears(700));
+}
+
+TEST_F(SessionSound, people_talk_to_each_other_across_a_renewal_until_the_session_ends) {
+  auto first = session_.connect();
+  ASSERT_TRUE(session_.next_picture());
+  ask("sound:off");
+  ASSERT_TRUE(soon([&] { return at_host_.listeners() == 1; }));
+  ask("voice:on");
+  EXPECT_TRUE(viewers_ear_->hears(host_hum));
+  EXPECT_TRUE(hosts_ear_->hears(viewer_hum));
+
+  auto second = session_.connect(&first);
+  EXPECT_EQ(session_.reason_of_end(first.viewer), "");
+  EXPECT_EQ(session_.reason_of_end(first.host), "");
+  for (const auto& ear : {viewers_ear_, hosts_ear_}) ear->forget();
+  EXPECT_TRUE(viewers_ear_->hears(host_hum));
+  EXPECT_TRUE(hosts_ear_->hears(viewer_hum));
+
+  session_.host.session->end();
+  session_.viewer.session->end();
+  session_.reason_of_end(second.viewer);
+  session_.reason_of_end(second.host);
+  for (const SoundServer* server : {&at_host_, &at_viewer_}) {
+    EXPECT_TRUE(soon([&] { return server->listeners() == 1 && server->players() == 0; }));
+  }
+}
+
+TEST_F(SessionSound, no_microphone_stays_open_however_slowly_it_opens) {
+  auto connection = session_.connect();
+  ASSERT_TRUE(session_.next_picture());
+  ask("sound:off");
+  ASSERT_TRUE(soon([&] { return at_host_.listeners() == 1; }));
+
+  for (const SoundServer* server : {&at_host_, &at_viewer_}) server->pause(true);
+  ask("voice:on");
+  std::this_thread::sleep_for(500ms);
+  // The session does not wait for it.
+  const Instant start = SteadyClock::now();
+  ask("voice:off");
+  ask("voice:on");
+  EXPECT_LT(SteadyClock::now() - start, 1s);
+  session_.host.session->end();
+  session_.viewer.session->end();
+  session_.reason_of_end(connection.viewer);
+  session_.reason_of_end(connection.host);
+  for (const SoundServer* server : {&at_host_, &at_viewer_}) server->pause(false);
+  std::this_thread::sleep_for(500ms);
+  for (const SoundServer* server : {&at_host_, &at_viewer_}) {
+    EXPECT_TRUE(soon([&] { return server->listeners() == 1 && server->players() == 0; }));
+  }
+}
+
+}  // namespace
+}  // namespace zelto::peer
