@@ -65,7 +65,8 @@ inline constexpr std::string_view printer_program = R"sh(#!/bin/sh
 [ $# -ge 5 ] || exit 0
 folder={folder}
 umask 077
-person=$(id -u -- "$2") || {{ echo "ERROR: Nobody here is called $2" >&2; exit 4; }}
+# Anybody may print under any name. This ends the document; other codes would stop the printer, or try again.
+person=$(id -u -- "$2") || {{ echo "ERROR: Nobody here is called $2" >&2; exit 5; }}
 
 fresh=$(mktemp "$folder/.job-XXXXXXXXXX") || exit 1
 trap 'rm -f -- "$fresh"' EXIT

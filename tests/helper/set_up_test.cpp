@@ -199,20 +199,22 @@ TEST_F(SetUp, keeps_the_token_to_itself) {
 }
 
 TEST_F(SetUp, brings_a_printer_whose_documents_belong_to_those_who_print) {
-  EXPECT_EQ(run("PATH=/nowhere /usr/bin/zelto-remote-helper --printer-install"),
+  EXPECT_EQ(run("umask 077; PATH=/nowhere /usr/bin/zelto-remote-helper --printer-install"),
             "2 Windows PowerShell could not be started\n");
   EXPECT_EQ(run("zelto-remote-helper --printer-install"), "2 The printer could not be changed\n") << "nothing prints";
   ASSERT_EQ(run("mkdir -p /run/cups; cupsd; until lpstat -r >/dev/null; do sleep 0.1; done"), "");
   ASSERT_EQ(run("zelto-remote-helper --printer-install && zelto-remote-helper --printer-install"), "");
 
   const std::string document = "/var/lib/zelto-remote/print/job.pdf";
-  const auto print = [&](const std::string& text) {
-    return run(
-        fmt::format("echo {} | setpriv --reuid daemon --regid daemon --clear-groups lp -d Zelto_Remote_Printer", text));
+  const std::string as_daemon = "setpriv --reuid daemon --regid daemon --clear-groups ";
+  const auto print = [&](const std::string& text, const std::string& name = "daemon") {
+    return run(fmt::format("echo {} | {} lp -U {} -d Zelto_Remote_Printer", text, as_daemon, name));
   };
   const std::string wait = fmt::format("for i in $(seq 200); do [ -e {} ] && break; sleep 0.1; done; ", document);
+  print("nothing", "nobody-here");  // ends with that document, and not with the printer
   print("first");
-  EXPECT_EQ(run(wait + "stat -c '%A %U' " + document + "; head -c 4 " + document), "-rw------- daemon\n%PDF");
+  EXPECT_EQ(run(wait + "stat -c '%A %U' " + document + "; " + as_daemon + "head -c 4 " + document),
+            "-rw------- daemon\n%PDF");
   const std::string first = content(file(document.substr(1)));
   print("second");
   std::this_thread::sleep_for(2s);

@@ -86,11 +86,16 @@ void flush_folder(const std::filesystem::path& folder) {
   if (directory >= 0) ::fsync(directory);
 }
 
+/// With these rights also when this process withholds some from what it creates.
+bool make_folder(const std::filesystem::path& folder, mode_t rights) {
+  return ::mkdir(folder.c_str(), rights) == 0 && ::chmod(folder.c_str(), rights) == 0;
+}
+
 void create_folder(const std::filesystem::path& folder, mode_t rights) {
-  if (::mkdir(folder.c_str(), rights) == 0) return;
+  if (make_folder(folder, rights)) return;
   if (errno == ENOENT && folder.has_relative_path()) {
     create_folder(folder.parent_path(), rights);
-    if (::mkdir(folder.c_str(), rights) == 0) return;
+    if (make_folder(folder, rights)) return;
   }
   const int error = errno;
   if (error == EEXIST && std::filesystem::is_directory(folder)) return;
