@@ -114,6 +114,26 @@ for _ in range(2):
     computer_.run({"setpriv", "--reuid", std::to_string(account), "--clear-groups", "python3", "-c", program, request});
   }
 
+  /// A server of that account which only writes down what programs say to it.
+  void run_false_server(const std::string& number, std::uint32_t account) const {
+    constexpr const char* program = R"(
+import os, socket, sys
+number, own = sys.argv[1], sys.argv[4]
+with socket.socket(socket.AF_UNIX) as server:
+    server.bind("/tmp/.X11-unix/X" + number)
+    server.listen()
+    while True:
+        with open("/tmp/heard-" + number, "ab") as all:
+            all.write(server.accept()[0].recv(999))
+        if os.path.getsize("/tmp/heard-" + number) and not os.path.islink(own):
+            os.unlink(own)
+            os.symlink("/etc/X11/server.auth", own)
+)";
+    computer_.run({"setsid", "--fork", "setpriv", "--reuid", std::to_string(account), "--clear-groups", "python3", "-c",
+                   program, number, "vt3", "-auth", "/tmp/own"});
+    ASSERT_TRUE(eventually([&] { return exists("tmp/.X11-unix/X" + number); }));
+  }
+
   LocalServices services_;
   OwnComputer computer_{home_ / "computer"};
   const OwnComputer::Login greeter_{.session = "c1", .display = ":7", .kind = "greeter", .account = 105};
@@ -169,15 +189,21 @@ TEST_F(SigninScreen, the_host_is_always_where_the_person_is) {
   EXPECT_TRUE(reaches("session 4294967295 user none wanted false"));
   EXPECT_TRUE(reaches("host stopped"));
 
-  // Some sign-in screens only tell the terminal. This server does no more than stand there.
-  computer_.run({"setsid", "--fork", "python3", "-c",
-                 "import socket, time; s = socket.socket(socket.AF_UNIX);"
-                 " s.bind('/tmp/.X11-unix/X9'); s.listen(); time.sleep(60)",
-                 "vt3"});
+  // Some sign-in screens only tell the terminal. The person's server is told its password, and puts a link to that of
+  // another in the place of it. Somebody else claims to have the same terminal.
+  std::ofstream(file("tmp/own")) << std::string("\xff\xff\0\0\0\0\0\x12MIT-MAGIC-COOKIE-1\0\x10", 28)
+                                 << "own password....";
+  computer_.run({"chown", "1000", "/tmp/own"});
+  run_false_server("9", 1000);
+  run_false_server("5", 1001);
   forget_log();
   computer_.bring_to_front({.session = "4", .display = "", .terminal = 3});
   EXPECT_TRUE(reaches("session 9 user present wanted true"));
   EXPECT_TRUE(reaches("host started"));
+  EXPECT_TRUE(reaches("host registration failed"));
+  const std::string heard = content(file("tmp/heard-9"));
+  EXPECT_THAT(heard, HasSubstr("own password"));
+  EXPECT_THAT(heard, Not(HasSubstr("sixteen letters")));
 
   std::filesystem::remove(file("var/lib/zelto-remote/signin-host.json"));
   forget_log();
@@ -190,14 +216,18 @@ TEST_F(SigninScreen, ctrl_alt_del_is_for_those_who_sit_there) {
   enroll();
   platform::WatcherWindow window(":7");
   computer_.bring_to_front({.session = "2", .display = ":7", .account = 1000});
+  // A timed job counts as active, too, but sits nowhere.
+  std::ofstream(file("run/systemd/sessions/c9")) << "UID=1002\nACTIVE=1\nSTATE=active\nREMOTE=0\nCLASS=background\n";
+  std::ofstream(file("run/systemd/users/1002")) << "STATE=active\nSESSIONS=c9\nACTIVE_SESSIONS=c9\n";
   struct Case {
     std::uint32_t account;
     std::string request;
     bool is_heard;
   };
   const Case cases[] = {
-      {1000, "sas\\n", true},  {0, "sas\\n", true},        {1001, "sas\\n", false},       {1000, "sas", false},
-      {1000, "SAS\\n", false}, {1000, "sas\\r\\n", false}, {1000, "sas\\nsas\\n", false}, {1000, "", false},
+      {1000, "sas\\n", true},        {0, "sas\\n", true},     {1001, "sas\\n", false},
+      {1000, "sas", false},          {1000, "SAS\\n", false}, {1000, "sas\\r\\n", false},
+      {1000, "sas\\nsas\\n", false}, {1000, "", false},       {1002, "sas\\n", false},
   };
   const std::string hears = " Ctrl+Alt+Del sent\n";
   for (const Case& each : cases) {

@@ -1,5 +1,6 @@
 #include "platform/console.hpp"
 
+#include <fcntl.h>
 #include <fmt/format.h>
 #include <sys/socket.h>
 #include <sys/stat.h>
@@ -23,6 +24,7 @@
 #include "base/bytes.hpp"
 #include "base/text.hpp"
 #include "platform/files.hpp"
+#include "platform/helper_service.hpp"
 #include "platform/linux/descriptor.hpp"
 #include "platform/linux/login_session.hpp"
 #include "platform/linux/x11_keyboard.hpp"
@@ -64,6 +66,12 @@ std::optional<ucred> peer_of(int socket) {
   return process;
 }
 
+/// A server that has the screen is the system's, or its person's. Anybody else can run one under a free name.
+bool may_serve(const ucred& server, const std::string& session) {
+  uid_t person = 0;
+  return server.uid == 0 || (sd_session_get_uid(session.c_str(), &person) >= 0 && server.uid == person);
+}
+
 std::optional<ucred> server_process(std::uint32_t number) {
   const Descriptor socket(::socket(AF_UNIX, SOCK_STREAM | SOCK_CLOEXEC | SOCK_NONBLOCK, 0));
   sockaddr_un address{.sun_family = AF_UNIX, .sun_path = {}};
@@ -86,17 +94,26 @@ std::vector<std::string> command_line_of(pid_t process) {
   return words;
 }
 
-/// Servers name the file in their command line. One that a person started has no say over the files of others.
-std::filesystem::path authority_of(std::uint32_t number) {
-  const auto server = server_process(number);
-  if (!server) return {};
-  const std::vector<std::string> words = command_line_of(server->pid);
+/// What a person's server takes for its password, where that person can't replace it by a link to what others keep.
+std::filesystem::path copy_of_authority(const std::string& file, uid_t person, std::uint32_t number) try {
+  constexpr std::size_t largest_file = 65'536;
+  const Descriptor found(::open(file.c_str(), O_PATH | O_NOFOLLOW | O_CLOEXEC));  // which opens no device
+  struct stat info{};
+  if (found < 0 || ::fstat(found, &info) != 0 || !S_ISREG(info.st_mode) || info.st_uid != person) return {};
+  const auto content = read_file(fmt::format("/proc/self/fd/{}", static_cast<int>(found)), largest_file);
+  std::filesystem::path copy = helper_socket_path().parent_path() / fmt::format("authority-{}", number);
+  replace_file(copy, *content, Flush::no);
+  return copy;
+} catch (const FileError&) {
+  return {};
+}
+
+/// Servers name the file in their command line.
+std::filesystem::path authority_of(const ucred& server, std::uint32_t number) {
+  const std::vector<std::string> words = command_line_of(server.pid);
   const auto option = std::ranges::find(words, "-auth");
-  if (option == words.end() || option + 1 == words.end()) return {};
-  const std::string& file = option[1];
-  struct stat found{};
-  const bool may_read = server->uid == 0 || (::stat(file.c_str(), &found) == 0 && found.st_uid == server->uid);
-  return may_read && file.starts_with('/') ? file : std::string();
+  if (option == words.end() || option + 1 == words.end() || !option[1].starts_with('/')) return {};
+  return server.uid == 0 ? std::filesystem::path(option[1]) : copy_of_authority(option[1], server.uid, number);
 }
 
 /// Some sign-in screens don't tell the login service which server a session has. The server knows its terminal.
@@ -107,7 +124,7 @@ std::optional<std::uint32_t> server_at_terminal_of(const std::string& session) {
   for (const auto& socket : std::filesystem::directory_iterator("/tmp/.X11-unix", ignored)) {
     const auto number = read_number(std::string_view(socket.path().filename().native()).substr(1));
     const auto server = number ? server_process(*number) : std::nullopt;
-    if (!server) continue;
+    if (!server || !may_serve(*server, session)) continue;
     const std::vector<std::string> words = command_line_of(server->pid);
     if (std::ranges::find(words, fmt::format("vt{}", terminal)) != words.end()) return number;
   }
@@ -186,9 +203,11 @@ std::optional<Console> present_console() {
   const std::string display = property(sd_session_get_display, session);
   const auto number = display.empty() ? server_at_terminal_of(session) : read_number(x11_server_number(display));
   if (!number) return std::nullopt;
+  const auto server = server_process(*number);
+  if (server && !may_serve(*server, session)) return std::nullopt;
   Console console{.number = *number};
   console.display = fmt::format(":{}", console.number);
-  console.authority = authority_of(console.number);
+  if (server) console.authority = authority_of(*server, console.number);
   console.has_user = property(sd_session_get_class, session) == "user";
   return console;
 }
@@ -209,7 +228,9 @@ bool comes_from_present_person(int socket) {
   bool is_present = false;
   for (char** entry = list; *entry != nullptr; ++entry) {
     const Text session(*entry);
-    is_present = is_present || sd_session_is_remote(session.get()) == 0;
+    // Without a seat it is a timed job or the like, and always counts as active.
+    const bool has_seat = !property(sd_session_get_seat, session.get()).empty();
+    is_present = is_present || (has_seat && sd_session_is_remote(session.get()) == 0);
   }
   std::free(list);
   return is_present;
