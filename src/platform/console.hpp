@@ -13,10 +13,11 @@ namespace zelto::platform {
 
 /// The X server that the screen and the keyboard of this computer belong to now.
 struct Console {
-  std::uint32_t number = 0;         // the server's
-  std::string display;              // what programs call it
-  std::filesystem::path authority;  // the file with its password; empty when it wants none, or does not answer now
-  bool has_user = false;            // somebody has signed in there
+  std::uint32_t number = 0;              // the server's
+  std::string display;                   // what programs call it
+  std::filesystem::path authority;       // the file with its password; empty when it wants none, or does not answer now
+  bool has_user = false;                 // somebody has signed in there
+  std::optional<std::uint32_t> account;  // whose session it is; sign-in screens have one, too
 };
 
 /// None while a text console or Wayland is in front.

@@ -8,6 +8,7 @@
 
 #include "base/deployment.hpp"
 #include "platform/linux/x11_keyboard.hpp"
+#include "platform/linux/x11_seat.hpp"
 #include "platform/scripted/watcher_window.hpp"
 #include "support/local_services.hpp"
 #include "support/own_computer.hpp"
@@ -161,6 +162,29 @@ TEST_F(SigninScreen, a_technician_stays_while_the_person_signs_in) {
   EXPECT_THAT(window.held_down(), testing::IsEmpty());
   EXPECT_THAT(log(), testing::EndsWith(" service stopped\n"));
   EXPECT_FALSE(exists("var/lib/zelto-remote/session-active.json"));
+}
+
+TEST_F(SigninScreen, a_technician_gets_only_the_files_of_the_person) {
+  enroll();
+  start_server(":8");
+  computer_.bring_to_front({.session = "2", .display = ":7", .account = 1});
+  SignedInComputer viewer(home_ / "viewer", "Laptop", "pia@example.com", ":8");
+  const std::string session = watch(viewer);
+  ASSERT_TRUE(viewer.next_picture(session, 20s));
+  computer_.run({"sh", "-c", "umask 077; echo secret | tee /tmp/own >/tmp/other; chown 1 /tmp/own"});
+  const auto seat = platform::x11_seat(":7");
+  const auto pull = [&](const std::string& name) -> std::string {
+    EXPECT_TRUE(seat->clipboard().set_files({name}));
+    try {
+      viewer.call("remote_clipboard", json::object({{"session", session}, {"push", false}}));
+      return "taken";
+    } catch (const EngineError& failure) {
+      return failure.what();
+    }
+  };
+  EXPECT_EQ(pull("/tmp/own"), "taken");
+  EXPECT_EQ(pull("/tmp/other"), "The remote clipboard is empty, or holds folders or more than 32 MB");
+  EXPECT_EQ(pull("/tmp/own"), "taken");
 }
 
 TEST_F(SigninScreen, the_host_is_always_where_the_person_is) {

@@ -14,6 +14,7 @@
 #include "media/input_desktop.hpp"
 #include "platform/files.hpp"
 #include "platform/folders.hpp"
+#include "platform/persons_files.hpp"
 #include "wire/clipboard_record.hpp"
 #include "wire/received_file_name.hpp"
 
@@ -132,7 +133,11 @@ wire::ClipboardPayload read_clipboard_for_transfer(platform::Seat& seat, bool ri
   media::follow_input_desktop(seat.desktops());
   platform::Clipboard& clipboard = seat.clipboard();
   if (!rich) return clipboard::Text{read_local_clipboard_text(clipboard)};
-  if (const auto files = clipboard.files(); files && !files->empty()) return read_copied_files(*files);
+  if (const auto files = clipboard.files(); files && !files->empty()) {
+    // The host on the sign-in screen may open everything, and any program there can put any name on the clipboard.
+    const auto rights = media::sign_in_host_mode() ? std::make_unique<platform::PersonsFiles>() : nullptr;
+    return read_copied_files(*files);
+  }
   if (auto text = clipboard.text(); text && !text->empty() && !wire::text_is_unsafe_for_clipboard(*text)) {
     return clipboard::Text{std::move(*text)};
   }

@@ -209,6 +209,7 @@ std::optional<Console> present_console() {
   console.display = fmt::format(":{}", console.number);
   if (server) console.authority = authority_of(*server, console.number);
   console.has_user = property(sd_session_get_class, session) == "user";
+  if (uid_t account = 0; sd_session_get_uid(session.c_str(), &account) >= 0) console.account = account;
   return console;
 }
 
