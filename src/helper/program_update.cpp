@@ -61,6 +61,8 @@ async::Awaitable<> install(upkeep::UpdateManifest manifest, std::function<async:
     return staged;
   };
   const fs::path staged = co_await async::on_worker(stage, "Cannot check the update signature");
+  // A set-up would write the same files at the same time. It may take long, so sessions are asked for afterwards.
+  const auto turn = co_await async::on_worker(begin_set_up, "Cannot update the sign-in screen program");
   require(co_await may_disturb(), "A session has begun");
   co_await async::on_worker([=] { replace_installed_program(staged); }, "Cannot update the sign-in screen program");
 }

@@ -3,17 +3,21 @@
 #include <gmock/gmock.h>
 #include <sys/resource.h>
 
+#include <chrono>
 #include <csignal>
+#include <thread>
 
 #include "async/runtime.hpp"
 #include "base/crypto.hpp"
 #include "base/encoding.hpp"
 #include "base/error.hpp"
+#include "helper/signin_installation.hpp"
 #include "helper/update_test.hpp"
 
 namespace zelto::helper {
 namespace {
 
+using namespace std::chrono_literals;
 using testing::EndsWith;
 using testing::HasSubstr;
 
@@ -72,6 +76,19 @@ TEST_F(ProgramUpdate, changes_nothing_when_anything_is_wrong) {
   update();
   ::setrlimit(RLIMIT_FSIZE, &space);
   EXPECT_EQ(installed() + started(), "old") << "the disk is full";
+}
+
+TEST_F(ProgramUpdate, waits_for_a_set_up_that_writes_the_same_files) {
+  publish();
+  auto set_up = begin_set_up();
+  std::thread updating([&] { update(); });
+  const auto staged = platform::program_data_folder() / "update-pending";
+  for (int look = 0; look < 1000 && !std::filesystem::exists(staged); ++look) std::this_thread::sleep_for(10ms);
+  std::this_thread::sleep_for(500ms);
+  EXPECT_EQ(installed() + started(), "old");
+  set_up.reset();
+  updating.join();
+  EXPECT_EQ(installed(), "new");
 }
 
 TEST_F(ProgramUpdate, says_once_why_there_is_no_news) {
