@@ -155,6 +155,12 @@ TEST_F(SigninScreen, a_technician_stays_while_the_person_signs_in) {
   EXPECT_EQ(window.wait_for_text(5), "Hello");
   EXPECT_THAT(log(), Not(HasSubstr("host stopped")));
 
+  // The technician's host asks the service, as the engine of any person would.
+  window.forget();
+  EXPECT_TRUE(viewer.input(session, json::object({{"kind", "action"}, {"name", "sas"}})));
+  EXPECT_TRUE(reaches("Ctrl+Alt+Del sent"));
+  EXPECT_THAT(window.wait_for_events(3), testing::Contains("key Delete"));
+
   // A service that is ended lets go of everything.
   EXPECT_TRUE(viewer.input(session, json::object({{"kind", "key"}, {"usage", 225}, {"down", true}})));
   EXPECT_TRUE(eventually([&] { return !window.held_down().empty(); }));
