@@ -42,6 +42,21 @@ int connections_of(const std::filesystem::path& home) {
   return count;
 }
 
+/// What a computer wrote last, to see why a session went.
+void show_end_of_log(const std::filesystem::path& home) {
+  constexpr std::size_t most_lines = 25;
+  for (const auto& entry : std::filesystem::recursive_directory_iterator(home)) {
+    if (entry.path().filename() != "zelto-remote.log") continue;
+    std::vector<std::string> lines;
+    std::ifstream log(entry.path());
+    for (std::string line; std::getline(log, line);) lines.push_back(line);
+    fmt::print("{}:\n", home.filename().string());
+    for (std::size_t i = lines.size() - std::min(lines.size(), most_lines); i < lines.size(); ++i) {
+      fmt::print("  {}\n", lines[i]);
+    }
+  }
+}
+
 class LongSession {
 public:
   /// True when nothing was lost and nothing grew.
@@ -65,7 +80,10 @@ public:
                *viewer_.status()["message"].text());
     const bool is_whole = lasted > std::min(time, longest_session) - 2min;
     const bool was_renewed = connections >= static_cast<int>(lasted / 15min);
-    if (!is_whole) fmt::print("The session was lost\n");
+    if (!is_whole) {
+      fmt::print("The session was lost\n");
+      for (const char* computer : {"host", "viewer"}) show_end_of_log(home_.folder() / computer);
+    }
     if (!was_renewed) fmt::print("A connection outlived its time\n");
     if (has_grown_) fmt::print("An application grows\n");
     return is_whole && was_renewed && !has_grown_;
