@@ -43,6 +43,7 @@ protected:
     std::filesystem::create_directories(file(cookie).parent_path());
     std::ofstream(file(cookie)) << std::string("\xff\xff\0\0\0\0\0\x12MIT-MAGIC-COOKIE-1\0\x10", 28)
                                 << "sixteen letters.";
+    std::filesystem::permissions(file(cookie), std::filesystem::perms(0600));
     ::setenv("XAUTHORITY", file(cookie).c_str(), 1);
     start_server(":7");
     computer_.bring_to_front(greeter_);
@@ -170,27 +171,37 @@ TEST_F(SigninScreen, a_technician_stays_while_the_person_signs_in) {
   EXPECT_FALSE(exists("var/lib/zelto-remote/session-active.json"));
 }
 
-TEST_F(SigninScreen, a_technician_gets_only_the_files_of_the_person) {
+TEST_F(SigninScreen, copied_files_are_read_and_kept_as_the_person_does) {
   enroll();
   start_server(":8");
-  computer_.bring_to_front({.session = "2", .display = ":7", .account = 1});
+  computer_.run({"useradd", "--create-home", "--uid", "1234", "pat"});
+  computer_.bring_to_front({.session = "2", .display = ":7", .account = 1234});
   SignedInComputer viewer(home_ / "viewer", "Laptop", "pia@example.com", ":8");
   const std::string session = watch(viewer);
   ASSERT_TRUE(viewer.next_picture(session, 20s));
-  computer_.run({"sh", "-c", "umask 077; echo secret | tee /tmp/own >/tmp/other; chown 1 /tmp/own"});
-  const auto seat = platform::x11_seat(":7");
-  const auto pull = [&](const std::string& name) -> std::string {
-    EXPECT_TRUE(seat->clipboard().set_files({name}));
+  const auto copy = [&](bool push) -> std::string {
     try {
-      viewer.call("remote_clipboard", json::object({{"session", session}, {"push", false}}));
-      return "taken";
+      viewer.call("remote_clipboard", json::object({{"session", session}, {"push", push}}));
+      return "copied";
     } catch (const EngineError& failure) {
       return failure.what();
     }
   };
-  EXPECT_EQ(pull("/tmp/own"), "taken");
-  EXPECT_EQ(pull("/tmp/other"), "The remote clipboard is empty, or holds folders or more than 32 MB");
-  EXPECT_EQ(pull("/tmp/own"), "taken");
+
+  computer_.run({"sh", "-c", "umask 077; echo secret | tee /tmp/own >/tmp/other; chown pat /tmp/own"});
+  const auto host = platform::x11_seat(":7");
+  ASSERT_TRUE(host->clipboard().set_files({"/tmp/own"}));
+  EXPECT_EQ(copy(false), "copied");
+  ASSERT_TRUE(host->clipboard().set_files({"/tmp/other"}));
+  EXPECT_EQ(copy(false), "The remote clipboard is empty, or holds folders or more than 32 MB");
+
+  std::ofstream(home_ / "letter") << "Dear Pat";
+  const auto guest = platform::x11_seat(":8");
+  ASSERT_TRUE(guest->clipboard().set_files({home_ / "letter"}));
+  EXPECT_EQ(copy(true), "copied");
+  const auto files = host->clipboard().files();
+  ASSERT_TRUE(files && files->size() == 1);
+  EXPECT_EQ(computer_.run({"setpriv", "--reuid", "1234", "--clear-groups", "cat", files->front()}).output, "Dear Pat");
 }
 
 TEST_F(SigninScreen, the_host_is_always_where_the_person_is) {

@@ -4,6 +4,7 @@
 #include <png.h>
 
 #include <algorithm>
+#include <memory>
 #include <optional>
 #include <string>
 
@@ -34,6 +35,12 @@ constexpr std::uint64_t most_pixels = 100'000'000;
   throw EngineError(fmt::format("{}; use the Files tab for folders, many files or more than 32 MB", reason));
 }
 
+/// The host on the sign-in screen may open everything. Any program there can put any name on the clipboard, and only
+/// the person's own can read what is stored for them.
+std::unique_ptr<platform::PersonsFiles> rights_of_person() {
+  return media::sign_in_host_mode() ? std::make_unique<platform::PersonsFiles>() : nullptr;
+}
+
 clipboard::File read_copied_file(const fs::path& path, std::uint64_t& total) {
   constexpr std::string_view unreadable = "A copied file can no longer be read";
   std::error_code error;
@@ -59,6 +66,7 @@ clipboard::File read_copied_file(const fs::path& path, std::uint64_t& total) {
 }
 
 clipboard::Files read_copied_files(const std::vector<fs::path>& paths) {
+  const auto rights = rights_of_person();
   if (paths.size() > most_files) refuse_files("The clipboard holds too many files");
   clipboard::Files files;
   std::uint64_t total = 0;
@@ -112,6 +120,7 @@ fs::path new_batch_folder() {
 }
 
 std::vector<fs::path> store(const clipboard::Files& received) {
+  const auto rights = rights_of_person();
   const fs::path folder = new_batch_folder();
   std::vector<fs::path> files;
   for (const clipboard::File& file : received.files) {
@@ -133,11 +142,7 @@ wire::ClipboardPayload read_clipboard_for_transfer(platform::Seat& seat, bool ri
   media::follow_input_desktop(seat.desktops());
   platform::Clipboard& clipboard = seat.clipboard();
   if (!rich) return clipboard::Text{read_local_clipboard_text(clipboard)};
-  if (const auto files = clipboard.files(); files && !files->empty()) {
-    // The host on the sign-in screen may open everything, and any program there can put any name on the clipboard.
-    const auto rights = media::sign_in_host_mode() ? std::make_unique<platform::PersonsFiles>() : nullptr;
-    return read_copied_files(*files);
-  }
+  if (const auto files = clipboard.files(); files && !files->empty()) return read_copied_files(*files);
   if (auto text = clipboard.text(); text && !text->empty() && !wire::text_is_unsafe_for_clipboard(*text)) {
     return clipboard::Text{std::move(*text)};
   }

@@ -1,6 +1,7 @@
 #include "platform/folders.hpp"
 
 #include <pwd.h>
+#include <sys/fsuid.h>
 #include <sys/stat.h>
 #include <unistd.h>
 
@@ -18,12 +19,18 @@ std::optional<std::filesystem::path> folder_of_variable(const char* name) {
   return std::filesystem::path(value);
 }
 
+/// As whom this thread opens files: not always as its process does.
+uid_t file_account() {
+  return static_cast<uid_t>(::setfsuid(static_cast<uid_t>(-1)));  // changes nothing, and tells what holds
+}
+
 /// For services and sign-in screens, which start without HOME.
 std::optional<std::filesystem::path> home_of_account() {
   std::vector<char> buffer(16384);
   passwd entry{};
   passwd* found = nullptr;
-  if (getpwuid_r(geteuid(), &entry, buffer.data(), buffer.size(), &found) != 0 || found == nullptr) return std::nullopt;
+  if (getpwuid_r(file_account(), &entry, buffer.data(), buffer.size(), &found) != 0 || found == nullptr)
+    return std::nullopt;
   if (entry.pw_dir == nullptr || entry.pw_dir[0] != '/') return std::nullopt;
   return std::filesystem::path(entry.pw_dir);
 }
@@ -68,7 +75,7 @@ std::optional<std::filesystem::path> cache_folder() {
     return std::nullopt;
   }
   struct stat found{};
-  const bool is_own = lstat(folder->c_str(), &found) == 0 && S_ISDIR(found.st_mode) && found.st_uid == geteuid() &&
+  const bool is_own = lstat(folder->c_str(), &found) == 0 && S_ISDIR(found.st_mode) && found.st_uid == file_account() &&
                       (found.st_mode & 077) == 0;
   return is_own ? folder : std::nullopt;
 }
