@@ -6,6 +6,7 @@
 #include <cmath>
 #include <memory>
 #include <numbers>
+#include <ranges>
 #include <span>
 
 namespace zelto::platform {
@@ -14,12 +15,41 @@ namespace {
 /// A shape of more pieces can keep an X server busy for a second, and one of 32,768 or more it misreads.
 constexpr std::size_t most_parts = 8192;
 
+/// Painting more than this would keep a processor busy for seconds. No hand draws so much before it fades.
+constexpr double most_paint = 1'000'000;
+
 struct Release {
   void operator()(cairo_t* context) const { cairo_destroy(context); }
   void operator()(cairo_surface_t* surface) const { cairo_surface_destroy(surface); }
 };
 
 using MarksOfLayer = std::vector<const Mark*>;
+
+/// How much work a mark is, about in pixels of its length.
+double paint_of(const Mark& mark) {
+  constexpr double each_point = 20;
+  double paint = each_point;
+  for (std::size_t i = 1; i < mark.points.size(); ++i) {
+    const Mark::Point &from = mark.points[i - 1], &to = mark.points[i];
+    paint += each_point + std::hypot(to.x - from.x, to.y - from.y);
+  }
+  return paint;
+}
+
+/// Those that belong to the layer. The newest is always there, and older ones as far as it is not too much.
+MarksOfLayer marks_on(PaintedLayer layer, const std::vector<Mark>& marks) {
+  MarksOfLayer chosen;
+  double room = most_paint;
+  for (const Mark& mark : std::views::reverse(marks)) {
+    if (mark.is_highlight != (layer != PaintedLayer::marks) || mark.points.empty()) continue;
+    const double paint = paint_of(mark);
+    if (paint > room && !chosen.empty()) continue;
+    room -= paint;
+    chosen.push_back(&mark);
+  }
+  std::ranges::reverse(chosen);
+  return chosen;
+}
 
 /// The part of the surface that marks can touch, in blocks of `block` pixels each way.
 Rectangle extent_of(const MarksOfLayer& marks, std::uint32_t width, std::uint32_t height, std::uint32_t block) {
@@ -109,10 +139,7 @@ std::vector<PaintedPart> paint_blocks(const MarksOfLayer& marks, const Rectangle
 
 std::vector<PaintedPart> paint_marks(const std::vector<Mark>& marks, PaintedLayer layer, std::uint32_t width,
                                      std::uint32_t height) {
-  MarksOfLayer painted;
-  for (const Mark& mark : marks) {
-    if (mark.is_highlight == (layer != PaintedLayer::marks) && !mark.points.empty()) painted.push_back(&mark);
-  }
+  const MarksOfLayer painted = marks_on(layer, marks);
   std::vector<PaintedPart> parts;
   for (std::uint32_t block = 1; parts.empty() || parts.size() > most_parts; block *= 2) {
     const Rectangle extent = extent_of(painted, width, height, block);

@@ -342,6 +342,18 @@ TEST(X11OverlayTest, EndlessScribblesKeepNoServerBusy) {
     ASSERT_TRUE(overlay->draw({scribble}));
     EXPECT_NE(std::ranges::count(server.shown({0, 0, 1920, 1080}), red), 0);
   }
+  std::vector<Mark> scribbles;
+  for (int i = 0; i < 300; ++i) {
+    Mark& scribble = scribbles.emplace_back(Mark{.width = 3, .color = red});
+    for (int corner = 0; corner < 4000; ++corner) {
+      scribble.points.push_back({static_cast<double>(random() % 1920), static_cast<double>(random() % 1080)});
+    }
+  }
+  scribbles.push_back({.points = {{0, 0}, {1919, 0}}, .width = 3, .color = 0x0000ff});
+  const auto start = SteadyClock::now();
+  ASSERT_TRUE(overlay->draw(scribbles));
+  EXPECT_LT(SteadyClock::now() - start, std::chrono::seconds(15)) << "nor this computer";
+  EXPECT_NE(std::ranges::count(server.shown({0, 0, 1920, 1080}), 0x0000ff), 0) << "the newest is there";
   clockid_t clock{};
   timespec spent{};
   ASSERT_EQ(clock_getcpuclockid(server.process(), &clock), 0);
