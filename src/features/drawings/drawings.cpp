@@ -18,9 +18,7 @@ public:
       : session_(connection.session), marks_(connection.core.part<ScreenMarks>()) {
     marks_->clear_at_end_of(*connection.core.part<host::HostActions>());
   }
-  ~ViewerMarks() {
-    if (session_->ended().is_raised()) marks_->forget(session_->facts.peer_id);
-  }
+  ~ViewerMarks() { marks_->forget_at_end(session_->facts.peer_id, session_->ended()); }
   ViewerMarks(const ViewerMarks&) = delete;
   ViewerMarks& operator=(const ViewerMarks&) = delete;
 

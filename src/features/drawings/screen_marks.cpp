@@ -166,9 +166,22 @@ void ScreenMarks::point(const Uuid& viewer, const std::string& display, std::opt
   });
 }
 
-void ScreenMarks::forget(const Uuid& viewer) {
-  point(viewer, {}, std::nullopt);
-  change([&] { return board_.forget(viewer); });
+void ScreenMarks::forget_at_end(const Uuid& viewer, const async::StopFlag& ended) {
+  change([&] {
+    if (board_.is_empty() && !pointer_) return false;
+    ends_.insert_or_assign(viewer, ended);
+    return true;
+  });
+}
+
+void ScreenMarks::forget_gone_viewers() {
+  std::erase_if(ends_, [this](const auto& end) {
+    const auto& [viewer, ended] = end;
+    if (!ended.is_raised()) return false;
+    board_.forget(viewer);
+    if (pointer_ && pointer_->viewer == viewer) pointer_.reset();
+    return true;
+  });
 }
 
 void ScreenMarks::clear() {
@@ -192,6 +205,7 @@ void ScreenMarks::serve() {
     const Instant start = SteadyClock::now();
     const std::uint64_t seen = changes_;
     const auto has_news = [&] { return is_over_ || changes_ != seen; };
+    forget_gone_viewers();
     wanted.visibility = board_.visibility(start);
     if (std::exchange(wanted.version, board_.version()) != board_.version()) wanted.strokes = board_.strokes();
     wanted.display = display_;

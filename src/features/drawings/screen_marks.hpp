@@ -2,12 +2,14 @@
 
 #include <condition_variable>
 #include <cstdint>
+#include <map>
 #include <memory>
 #include <mutex>
 #include <optional>
 #include <string>
 #include <thread>
 
+#include "async/stop_flag.hpp"
 #include "features/drawings/drawing_board.hpp"
 #include "host/host_actions.hpp"
 #include "platform/seat.hpp"
@@ -32,8 +34,8 @@ public:
   /// Points at a place of a display, or no longer.
   void point(const Uuid& viewer, const std::string& display, std::optional<wire::drawing::Point> place);
 
-  /// Takes away what one viewer has left, or everything.
-  void forget(const Uuid& viewer);
+  /// Takes away what one viewer has left as soon as its session has ended. That can be after its last connection.
+  void forget_at_end(const Uuid& viewer, const async::StopFlag& ended);
   void clear();
 
   /// Has everything taken away when the last control of this computer ends.
@@ -52,6 +54,7 @@ private:
   template <class Change>
   void change(Change change);
   void serve();
+  void forget_gone_viewers();
 
   const std::shared_ptr<platform::Seat> seat_;
   std::once_flag end_is_known_;
@@ -61,7 +64,8 @@ private:
   DrawingBoard board_;
   std::string display_;
   std::optional<Pointer> pointer_;
-  std::uint64_t changes_ = 0;  // of all that
+  std::map<Uuid, async::StopFlag> ends_;  // of the sessions of viewers that lost a connection
+  std::uint64_t changes_ = 0;             // of all that
   bool is_over_ = false;
   std::thread thread_;  // from the first mark on
 };

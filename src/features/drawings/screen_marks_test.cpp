@@ -38,7 +38,9 @@ TEST(ScreenMarks, belong_to_their_viewers) {
   }
   EXPECT_TRUE(comes_to_show(right, blue));
   EXPECT_TRUE(comes_to_show(right, green));
-  marks->forget(ben);
+  const async::StopFlag ben_left, anna_left;
+  ben_left.raise();
+  marks->forget_at_end(ben, ben_left);
   EXPECT_TRUE(comes_to_show(right, green, false));
   EXPECT_TRUE(comes_to_show(right, blue));
   EXPECT_TRUE(comes_to_show(left, red)) << "anna still points there";
@@ -49,6 +51,12 @@ TEST(ScreenMarks, belong_to_their_viewers) {
   EXPECT_TRUE(comes_to_show(right, blue, false));
   marks->clear();
   EXPECT_TRUE(comes_to_show(left, blue, false));
+  EXPECT_TRUE(comes_to_show(left, red, false));
+
+  marks->point(anna, "dxgi:0:0:left", wire::drawing::Point{40000, 40000});
+  marks->forget_at_end(anna, anna_left);
+  EXPECT_TRUE(comes_to_show(left, red)) << "until her session ends, not just a connection";
+  anna_left.raise();
   EXPECT_TRUE(comes_to_show(left, red, false));
 }
 
