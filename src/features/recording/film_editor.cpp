@@ -9,7 +9,9 @@ namespace {
 
 constexpr std::uint64_t shortest_picture = 3'000;      // in ticks of 90 kHz
 constexpr std::uint64_t longest_film = 1'296'000'000;  // four hours
+constexpr std::uint64_t longest_lead = 900'000;        // of the host's clock
 constexpr std::uint64_t most_pictures = 250'000, most_bytes = 2'147'483'648;
+constexpr int most_parts = 1000;
 
 std::uint64_t ticks_between(Instant from, Instant to) {
   const auto time = std::chrono::duration_cast<std::chrono::milliseconds>(std::max(to - from, Duration{}));
@@ -37,6 +39,10 @@ void FilmEditor::add(const session::RecordingFrame& frame) {
   wants_keyframe_ = false;
   if (track) {
     if (track_) end_part(start_of(frame));
+    if (parts_ == most_parts) {
+      is_partial_ = is_full_ = true;
+      return;
+    }
     begin_part(std::move(*track), frame);
     return append(0, std::move(*unit), frame.arrived);
   }
@@ -46,7 +52,7 @@ void FilmEditor::add(const session::RecordingFrame& frame) {
     is_partial_ = is_full_ = true;
     return end_part(start);
   }
-  if (frame.lease != clock_.lease) clock_ = {frame.lease, start, frame.media_time};
+  clock_ = {frame.lease, start, frame.media_time};
   append(start, std::move(*unit), frame.arrived);
 }
 
@@ -54,7 +60,11 @@ void FilmEditor::add(const session::RecordingFrame& frame) {
 /// which their pictures arrive.
 std::uint64_t FilmEditor::start_of(const session::RecordingFrame& frame) const {
   if (frame.lease != clock_.lease) return last_start_ + ticks_between(last_arrival_, frame.arrived);
-  return clock_.base + (frame.media_time > clock_.media_time ? frame.media_time - clock_.media_time : 0);
+  const std::uint64_t start =
+      clock_.base + (frame.media_time > clock_.media_time ? frame.media_time - clock_.media_time : 0);
+  // A clock that leaps must not use up the film.
+  const std::uint64_t latest = ticks_between(begun_, frame.arrived) + longest_lead;
+  return start <= latest ? start : std::max<std::uint64_t>(latest, last_start_ + 1);
 }
 
 std::uint64_t FilmEditor::shown_until(Instant now) const {
@@ -65,6 +75,8 @@ void FilmEditor::begin_part(media::FilmTrack track, const session::RecordingFram
   portion_.track = track;
   track_ = std::move(track);
   clock_ = {frame.lease, 0, frame.media_time};
+  begun_ = frame.arrived;
+  ++parts_;
   pictures_ = bytes_ = 0;
   if (!std::exchange(has_begun_, true)) is_partial_ = false;
 }

@@ -44,7 +44,7 @@ private:
   /// The time in the present part, which follows the media clock of one connection after the other.
   struct Clock {
     std::uint64_t lease = 0;       // tells the connections apart
-    std::uint64_t base = 0;        // when the present connection came
+    std::uint64_t base = 0;        // when its last picture came
     std::uint64_t media_time = 0;  // what it said then
   };
 
@@ -56,8 +56,10 @@ private:
 
   std::optional<media::FilmTrack> track_;  // while a part is under way
   Clock clock_;
+  Instant begun_;  // the part
   std::uint32_t last_start_ = 0;
   Instant last_arrival_;
+  int parts_ = 0;
   std::uint64_t pictures_ = 0;
   std::uint64_t bytes_ = 0;
 

@@ -135,6 +135,26 @@ TEST_F(Film, ends_after_four_hours) {
   expect_film("a.mp4", 14'400, 10);
 }
 
+TEST_F(Film, goes_on_when_the_clock_of_the_host_leaps) {
+  set_size(322, 242);
+  show(10);
+  media_time_ += std::uint64_t{1} << 32;
+  show(10);
+  EXPECT_FALSE(editor_.is_full());
+  end();
+  expect_film("a.mp4", 12, 20);
+}
+
+TEST_F(Film, does_not_fill_a_folder_with_parts) {
+  set_size(322, 242);
+  const auto one = next_frame(PictureKind::keyframe);
+  set_size(402, 98);
+  const auto other = next_frame(PictureKind::keyframe);
+  for (int i = 0; i < 2000; ++i) editor_.add(i % 2 == 0 ? one : other);
+  EXPECT_TRUE(editor_.is_full() && editor_.is_partial());
+  EXPECT_EQ(editor_.take_end(now_).size(), 1000u);
+}
+
 TEST_F(Film, is_not_lost_when_somebody_takes_its_name) {
   set_size(322, 242);
   show(10);
