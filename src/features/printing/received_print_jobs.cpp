@@ -15,6 +15,7 @@ namespace zelto::features {
 namespace {
 
 constexpr std::size_t most_waiting_jobs = 8;
+constexpr std::size_t most_jobs = 500;  // nobody prints more in a session, but a hostile host could fill the disk
 constexpr std::size_t most_sent_again = 8;
 constexpr std::string_view invalid = "Invalid print job";
 
@@ -32,7 +33,7 @@ void ReceivedPrintJobs::add(wire::ClipboardTransaction job, Instant now) {
   const std::lock_guard lock(mutex_);
   std::pair name(job.id(), job.digest());
   if (std::ranges::find(last_, name) != last_.end()) return;
-  require(waiting_.size() < most_waiting_jobs, invalid);
+  require(waiting_.size() < most_waiting_jobs && files_.get().size() < most_jobs, invalid);
   last_.push_back(std::move(name));
   if (last_.size() > most_sent_again) last_.pop_front();
   waiting_.push_back({std::move(job), now});
