@@ -2,6 +2,7 @@
 
 #include <array>
 #include <cstdio>
+#include <cstdlib>
 #include <memory>
 #include <thread>
 
@@ -49,6 +50,24 @@ TEST(X11Clipboard, HandsTextsToOtherPrograms) {
   EXPECT_EQ(refusal(clipboard, longest + "x"), "The clipboard does not contain supported plain text");
   EXPECT_EQ(refusal(clipboard, std::string_view("a\0b", 3)), "The clipboard does not contain supported plain text");
   EXPECT_EQ(refusal(x11_seat(":99999")->clipboard(), "lost"), "The local clipboard could not complete this operation");
+}
+
+TEST(X11Clipboard, BelievesNoServerThatClaimsMoreThanItSent) {
+  const VirtualServer server;
+  const auto x = X11Connection::open(server.display()).value();
+  const auto is_taken = [&](auto sent) {
+    const auto read = [&](xcb_connection_t*, int, xcb_generic_error_t**) {
+      return new (std::malloc(sizeof(sent))) auto(sent);
+    };
+    return x->reply(read, 0).has_value();
+  };
+  EXPECT_TRUE(is_taken(xcb_get_property_reply_t{.format = 8, .length = 1, .value_len = 4}));
+  EXPECT_FALSE(is_taken(xcb_get_property_reply_t{.format = 8, .length = 1, .value_len = 5}));
+  EXPECT_FALSE(is_taken(xcb_get_property_reply_t{.format = 32, .length = 1, .value_len = 1u << 30}));
+  EXPECT_FALSE(is_taken(xcb_get_atom_name_reply_t{.length = 1, .name_len = 5}));
+  EXPECT_FALSE(is_taken(xcb_query_tree_reply_t{.length = 1, .children_len = 2}));
+  EXPECT_FALSE(
+      is_taken(xcb_xfixes_get_cursor_image_and_name_reply_t{.length = 1, .width = 1, .height = 1, .nbytes = 1}));
 }
 
 TEST(X11Clipboard, HeedsNoMessagesOfOtherPrograms) {

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <xcb/xcb.h>
+#include <xcb/xfixes.h>
 
 #include <cstdlib>
 #include <filesystem>
@@ -21,6 +22,24 @@ struct FreeReply {
 };
 template <class T>
 using X11Reply = std::unique_ptr<T, FreeReply>;
+
+/// How many bytes the library's functions take for the content of a reply. They believe what it says, and a server can
+/// be anybody's program.
+constexpr std::uint64_t claimed_size(const auto&) {
+  return 0;  // a fixed size, or counted by what came
+}
+constexpr std::uint64_t claimed_size(const xcb_get_property_reply_t& reply) {
+  return std::uint64_t{reply.value_len} * (reply.format / 8u);
+}
+constexpr std::uint64_t claimed_size(const xcb_get_atom_name_reply_t& reply) {
+  return reply.name_len;
+}
+constexpr std::uint64_t claimed_size(const xcb_query_tree_reply_t& reply) {
+  return std::uint64_t{reply.children_len} * 4;
+}
+constexpr std::uint64_t claimed_size(const xcb_xfixes_get_cursor_image_and_name_reply_t& reply) {
+  return std::uint64_t{reply.width} * reply.height * 4 + reply.nbytes;
+}
 
 /// One connection to an X server, with the extensions that it offers made ready. Requests may come from any thread.
 class X11Connection {
@@ -54,7 +73,7 @@ public:
     using T = std::remove_pointer_t<std::invoke_result_t<Read, xcb_connection_t*, Cookie, xcb_generic_error_t**>>;
     xcb_generic_error_t* error = nullptr;
     X11Reply<T> reply(read(connection_, cookie, &error));
-    if (reply) return Result<X11Reply<T>>(std::move(reply));
+    if (reply && claimed_size(*reply) <= std::uint64_t{reply->length} * 4) return Result<X11Reply<T>>(std::move(reply));
     return Result<X11Reply<T>>(tl::unexpected(failure_of(error)));
   }
 
