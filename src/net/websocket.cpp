@@ -41,7 +41,7 @@ public:
   }
 
   static async::Awaitable<> run(Url url, std::optional<Url> proxy, WebsocketSettings settings,
-                                async::Reply<WebsocketResult<void>> opened, async::Cell<BootInstant> last_heard,
+                                async::Reply<WebsocketResult<void>> opened, async::Cell<Heard> heard,
                                 async::QueueSender<WebsocketResult<WebsocketMessage>> incoming,
                                 async::QueueReceiver<Outgoing> outgoing) {
     using namespace boost::asio::experimental::awaitable_operators;
@@ -50,9 +50,9 @@ public:
       opened.send(tl::unexpected(*failure));
       co_return;
     }
-    last_heard.set(BootClock::now());
+    heard.set({.anything = BootClock::now()});
     opened.send({});
-    co_await (owner.read(std::move(incoming), last_heard) && owner.write(std::move(outgoing)));
+    co_await (owner.read(std::move(incoming), heard) && owner.write(std::move(outgoing)));
   }
 
 private:
@@ -84,9 +84,11 @@ private:
   }
 
   /// Hands over one message after the other.
-  async::Awaitable<> read(async::QueueSender<WebsocketResult<WebsocketMessage>> incoming,
-                          async::Cell<BootInstant> last_heard) {
-    stream_.control_callback([last_heard](auto, auto) mutable { last_heard.set(BootClock::now()); });
+  async::Awaitable<> read(async::QueueSender<WebsocketResult<WebsocketMessage>> incoming, async::Cell<Heard> heard) {
+    stream_.control_callback([heard](beast::websocket::frame_type kind, auto) mutable {
+      const BootInstant now = BootClock::now();
+      heard.set({now, kind == beast::websocket::frame_type::pong ? now : heard.get().answer});
+    });
     for (;;) {
       WebsocketMessage message;
       auto buffer = boost::asio::dynamic_buffer(message.content);
@@ -95,7 +97,7 @@ private:
         co_await incoming.send(tl::unexpected(end_by(error)));
         co_return;
       }
-      last_heard.set(BootClock::now());
+      heard.set({BootClock::now(), heard.get().answer});
       message.is_text = stream_.got_text();
       co_await incoming.send(std::move(message));
     }
@@ -154,8 +156,8 @@ async::Awaitable<WebsocketResult<Websocket>> Websocket::connect(Url url, std::op
   websocket.outgoing_ = std::move(outgoing.sender);
   websocket.owner_ =
       async::spawn(co_await boost::asio::this_coro::executor,
-                   Owner::run(std::move(url), std::move(proxy), settings, std::move(opened.reply),
-                              websocket.last_heard_, std::move(incoming.sender), std::move(outgoing.receiver)));
+                   Owner::run(std::move(url), std::move(proxy), settings, std::move(opened.reply), websocket.heard_,
+                              std::move(incoming.sender), std::move(outgoing.receiver)));
   const auto result = co_await opened.answer.receive();
   if (!result) throw async::TaskEnded();
   if (!*result) co_return tl::unexpected(result->error());

@@ -45,7 +45,10 @@ public:
   async::QueueReceiver<WebsocketResult<WebsocketMessage>>& incoming() { return incoming_; }
 
   /// When anything came last, pings and their answers included.
-  BootInstant last_heard() const { return last_heard_.get(); }
+  BootInstant last_heard() const { return heard_.get().anything; }
+
+  /// When a ping was answered last: what was sent before it has arrived.
+  BootInstant last_answered() const { return heard_.get().answer; }
 
   /// Sends a text, or says why it could not leave. A wait that is given up does not take the text back.
   async::Awaitable<WebsocketResult<void>> send(SecretText text);
@@ -57,6 +60,11 @@ public:
 private:
   class Owner;
 
+  struct Heard {
+    BootInstant anything;
+    BootInstant answer;
+  };
+
   struct Outgoing {
     enum class Kind { text, ping, goodbye };
     Kind kind;
@@ -67,7 +75,7 @@ private:
   Websocket() = default;
   async::Awaitable<WebsocketResult<void>> send(Outgoing outgoing);
 
-  async::Cell<BootInstant> last_heard_;
+  async::Cell<Heard> heard_;
   async::QueueReceiver<WebsocketResult<WebsocketMessage>> incoming_;
   async::QueueSender<Outgoing> outgoing_;
   async::Task<> owner_;

@@ -81,5 +81,17 @@ TEST_F(Maintenance, a_result_comes_back_while_it_may_be_lost_with_the_line) {
   EXPECT_EQ(slot->take(), std::nullopt);
 }
 
+TEST_F(Maintenance, a_result_comes_back_when_the_service_talked_but_did_not_listen) {
+  const wire::AgentResult result{Uuid::random(), 0, "done"};
+  slot->put(result);
+  control("stop_reading", R"({"host":200000001})");
+  desk.post(session::command::AgentReport{std::nullopt, session::DepartedResult(slot)});
+  std::this_thread::sleep_for(25s);  // by then a ping was sent
+  control("say", R"({"host":200000001,"message":{"type":"agent","command":null}})");
+  std::this_thread::sleep_for(1s);
+  lose_line();
+  EXPECT_EQ(slot->take(), result);
+}
+
 }  // namespace
 }  // namespace zelto::registration

@@ -91,7 +91,7 @@ async::Awaitable<> check_service(RegistrationState& state) {
   }
   // The answer to a ping comes after everything that was said before it has arrived.
   if (state.sent_result && state.pinged_at > state.sent_result->sent_at &&
-      state.connection.last_heard() > state.pinged_at) {
+      state.connection.last_answered() > state.pinged_at) {
     state.sent_result->result.mark_arrived();
     state.sent_result.reset();
   }

@@ -26,6 +26,8 @@ public:
 
   /// When the service gave the last sign of life, be it a message or a ping.
   BootInstant last_heard() const { return websocket_.last_heard(); }
+  /// When it answered a ping.
+  BootInstant last_answered() const { return websocket_.last_answered(); }
 
   /// Asks for such a sign. Throws a `SessionError`.
   async::Awaitable<> ping();
