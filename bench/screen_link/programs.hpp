@@ -21,8 +21,9 @@ void measure_hands();
 /// a folder. With a renewal it takes half a minute longer.
 void demonstrate(const std::string& folder, bool with_renewal);
 
-/// Leaves two films of sessions in a folder: of one whose line is cut, whose connection is replaced and whose video is
-/// damaged, and of one whose viewer is killed. Fails unless others can play them and search in them. It takes root.
+/// Leaves two films of sessions in a folder, under "recorded": of one whose line is cut, whose connection is replaced
+/// and whose video is damaged, and of one whose viewer is killed. Fails unless others can play them and search in them.
+/// It takes root.
 void record(const std::string& folder);
 
 /// Shares a virtual screen with `viewer`, the program of examples/viewer.c, until the person who uses that closes it.

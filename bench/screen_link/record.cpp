@@ -166,10 +166,9 @@ std::optional<fs::path> unfinished_film(const fs::path& folder) {
 }  // namespace
 
 void record(const std::string& folder_name) {
-  fs::create_directories(folder_name);
-  const fs::path folder = fs::canonical(folder_name), film = folder / "session.mp4";
-  fs::remove(film);
-  while (const auto file = unfinished_film(folder)) fs::remove(*file);
+  const fs::path folder = fs::absolute(folder_name) / "recorded", film = folder / "session.mp4";
+  fs::remove_all(folder);  // of an earlier run
+  fs::create_directories(folder);
 
   run_in_own_process([&] {
     make_network();
