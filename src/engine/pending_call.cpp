@@ -11,16 +11,17 @@ bool Arrival::poll(WakeUp wake_up) {
 }
 
 void Arrival::arrive(BindingResult result) {
-  std::unique_lock waking(waking_, std::defer_lock);
-  WakeUp wake_up;
-  {
-    const std::lock_guard lock(mutex_);
-    if (result_) return;
-    result_ = std::move(result);
-    wake_up = std::exchange(wake_up_, {});
-    waking.lock();
-  }
-  if (wake_up.wake != nullptr) wake_up.wake(wake_up.context);
+  std::unique_lock lock(mutex_);
+  if (result_) return;
+  result_ = std::move(result);
+  const WakeUp wake_up = std::exchange(wake_up_, {});
+  if (wake_up.wake == nullptr) return;
+  is_waking_ = true;
+  lock.unlock();
+  wake_up.wake(wake_up.context);
+  lock.lock();
+  is_waking_ = false;
+  woken_.notify_all();
 }
 
 BindingResult Arrival::take() {
@@ -30,11 +31,9 @@ BindingResult Arrival::take() {
 }
 
 void Arrival::forget_wake_up() {
-  {
-    const std::lock_guard lock(mutex_);
-    wake_up_ = {};
-  }
-  const std::lock_guard until_nobody_is_woken(waking_);
+  std::unique_lock lock(mutex_);
+  wake_up_ = {};
+  woken_.wait(lock, [this] { return !is_waking_; });
 }
 
 bool PendingCall::poll(WakeUp wake_up) {

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <condition_variable>
 #include <functional>
 #include <memory>
 #include <mutex>
@@ -31,10 +32,11 @@ public:
   void forget_wake_up();
 
 private:
-  std::mutex waking_;  // held while somebody is woken
   std::mutex mutex_;
+  std::condition_variable woken_;
   std::optional<BindingResult> result_;
   WakeUp wake_up_;
+  bool is_waking_ = false;
 };
 
 /// What a task holds that works for a call. When it ends without a result, so does the call, with a sentence.

@@ -179,14 +179,15 @@ TEST_F(Agent, runs_a_command_once_also_after_a_restart) {
   EXPECT_NE(log().find(line, first + 1), std::string::npos) << log();
 }
 
-TEST_F(Agent, runs_a_command_once_also_when_two_applications_get_it) {
+TEST_F(Agent, accepts_a_command_once_also_when_two_applications_get_it) {
   for (int round = 0; round < 20; ++round) {
     const wire::AgentCommand command = make_command("true");
-    test::run_processes(4, [&](int) { return accept(command), 0; });
-    const std::string accepted = fmt::format(" id={} key={} accepted", command.id.text(), deployment().agent_key_id);
-    const std::size_t first = log().find(accepted);
+    test::run_processes(4, [&](int) { return accept(command, false), 0; });
+    const std::string passed =
+        fmt::format(" id={} key={} refused: unattended access", command.id.text(), deployment().agent_key_id);
+    const std::size_t first = log().find(passed);
     ASSERT_NE(first, std::string::npos) << log();
-    ASSERT_EQ(log().find(accepted, first + 1), std::string::npos) << log();
+    ASSERT_EQ(log().find(passed, first + 1), std::string::npos) << log();
   }
 }
 
