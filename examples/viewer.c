@@ -401,6 +401,12 @@ static bool open_window(Window* window) {
   return window->renderer != NULL;
 }
 
+static void close_window(Window* window) {
+  SDL_DestroyTexture(window->screen);
+  SDL_DestroyRenderer(window->renderer);
+  SDL_DestroyWindow(window->window);
+}
+
 /* Ends the session and what else the engine does. */
 static int quit(Viewer* viewer) {
   if (viewer->session[0] != '\0') tell(viewer, "remote_close", with_text("session", viewer->session));
@@ -449,7 +455,7 @@ int main(int argument_count, char** arguments) {
 
   run_window(&viewer, &window);
 
-  SDL_HideWindow(window.window); /* nobody has to watch the rest */
+  close_window(&window); /* nobody has to watch the rest */
   SDL_AtomicSet(&viewer.is_closing, 1);
   SDL_LockMutex(viewer.lock);
   SDL_CondSignal(viewer.has_deeds);

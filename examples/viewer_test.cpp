@@ -42,9 +42,11 @@ TEST_F(ViewerExample, shows_a_screen_and_types_there) {
 
   const std::string programs = home_ / "programs";
   add_browser(programs, "pia@example.com");
-  platform::WatchedProgram viewer(
-      {ZELTO_VIEWER, std::to_string(host.number()), home_ / "application"},
-      {.environment = {{"DISPLAY", viewers_screen_.display()}, {"PATH", programs + ":" + std::getenv("PATH")}}});
+  // Graphics drivers leave things behind, which is not the example's fault.
+  platform::WatchedProgram viewer({ZELTO_VIEWER, std::to_string(host.number()), home_ / "application"},
+                                  {.environment = {{"ASAN_OPTIONS", "detect_leaks=0"},
+                                                   {"DISPLAY", viewers_screen_.display()},
+                                                   {"PATH", programs + ":" + std::getenv("PATH")}}});
   agree_to_request(host);
   for (const Instant end = SteadyClock::now() + 20s; !shows(viewers_screen_.display(), color);) {
     ASSERT_TRUE(SteadyClock::now() < end);

@@ -165,10 +165,9 @@ TEST(PeerSession, begins_at_once_on_a_prepared_transport) {
 TEST(PeerSession, ends_for_a_viewer_who_does_nothing) {
   PlayedSession session;
   account::set_idle_timeout_pref(15);
-  const auto activity = session.host.session->part<session::ViewerActivity>();
-  activity->note(BootClock::now() - 14min - 58s);
   auto first = session.connect();
   ASSERT_TRUE(session.next_picture());
+  session.host.session->part<session::ViewerActivity>()->note(BootClock::now() - 14min - 55s);
   auto second = session.connect(&first);
   EXPECT_EQ(session.reason_of_end(second.host), "Session ended after 15 min of inactivity")
       << "also on a new connection";
