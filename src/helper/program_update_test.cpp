@@ -1,10 +1,8 @@
 #include "helper/program_update.hpp"
 
 #include <gmock/gmock.h>
-#include <sys/resource.h>
 
 #include <chrono>
-#include <csignal>
 #include <thread>
 
 #include "async/runtime.hpp"
@@ -13,6 +11,7 @@
 #include "base/error.hpp"
 #include "helper/signin_installation.hpp"
 #include "helper/update_test.hpp"
+#include "support/full_disk.hpp"
 
 namespace zelto::helper {
 namespace {
@@ -68,13 +67,10 @@ TEST_F(ProgramUpdate, changes_nothing_when_anything_is_wrong) {
   }
 
   publish();
-  ::signal(SIGXFSZ, SIG_IGN);
-  rlimit space{};
-  ::getrlimit(RLIMIT_FSIZE, &space);
-  const rlimit none{100, space.rlim_max};
-  ::setrlimit(RLIMIT_FSIZE, &none);
-  update();
-  ::setrlimit(RLIMIT_FSIZE, &space);
+  {
+    const test::FullDisk full(100);
+    update();
+  }
   EXPECT_EQ(installed() + started(), "old") << "the disk is full";
 }
 

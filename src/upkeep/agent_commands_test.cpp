@@ -1,10 +1,8 @@
 #include "upkeep/agent_commands.hpp"
 
 #include <gmock/gmock.h>
-#include <sys/resource.h>
 
 #include <chrono>
-#include <csignal>
 #include <functional>
 #include <thread>
 
@@ -13,6 +11,7 @@
 #include "base/encoding.hpp"
 #include "platform/folders.hpp"
 #include "session/engine_core.hpp"
+#include "support/full_disk.hpp"
 #include "support/processes.hpp"
 #include "support/test_home.hpp"
 #include "upkeep/agent_script.hpp"
@@ -192,14 +191,11 @@ TEST_F(Agent, accepts_a_command_once_also_when_two_applications_get_it) {
 }
 
 TEST_F(Agent, runs_no_command_that_it_could_forget) {
-  ::signal(SIGXFSZ, SIG_IGN);
-  rlimit space{};
-  ::getrlimit(RLIMIT_FSIZE, &space);
-  const rlimit none{0, space.rlim_max};
-  ::setrlimit(RLIMIT_FSIZE, &none);
   const wire::AgentCommand command = make_command("true");
-  accept(command);
-  ::setrlimit(RLIMIT_FSIZE, &space);
+  {
+    const test::FullDisk full;
+    accept(command);
+  }
   const wire::AgentResult refusal{command.id, -4, "Refused: used commands cannot be recorded."};
   EXPECT_EQ(next_report().result.get(), refusal);
 }

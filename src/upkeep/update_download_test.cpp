@@ -1,13 +1,11 @@
 #include "upkeep/update_download.hpp"
 
 #include <gtest/gtest.h>
-#include <sys/resource.h>
-
-#include <csignal>
 
 #include "async/runtime.hpp"
 #include "base/deployment.hpp"
 #include "base/error.hpp"
+#include "support/full_disk.hpp"
 #include "support/local_services.hpp"
 #include "support/test_home.hpp"
 #include "upkeep/code_signature.hpp"
@@ -110,14 +108,10 @@ TEST_F(UpdateDownload, has_a_signature_over_every_byte) {
 
 TEST_F(UpdateDownload, needs_room_on_the_disk) {
   publish();
-  ::signal(SIGXFSZ, SIG_IGN);
-  rlimit space{};
-  ::getrlimit(RLIMIT_FSIZE, &space);
-  const rlimit none{100, space.rlim_max};
-  ::setrlimit(RLIMIT_FSIZE, &none);
-  const std::string answer = fetch();
-  ::setrlimit(RLIMIT_FSIZE, &space);
-  EXPECT_EQ(answer, "Cannot save the update");
+  {
+    const test::FullDisk full(100);
+    EXPECT_EQ(fetch(), "Cannot save the update");
+  }
   EXPECT_TRUE(std::filesystem::is_empty(folder_)) << "and takes none away";
   EXPECT_EQ(fetch(), fine);
 

@@ -1,8 +1,6 @@
-#include <gtest/gtest.h>
-#include <sys/resource.h>
+#include <gmock/gmock.h>
 
 #include <chrono>
-#include <csignal>
 #include <thread>
 
 #include "async/runtime.hpp"
@@ -11,6 +9,7 @@
 #include "features/recording/recording_writer.hpp"
 #include "media/encoder_software.hpp"
 #include "media/encoder_test_pictures.hpp"
+#include "support/full_disk.hpp"
 #include "support/played_film.hpp"
 #include "support/test_home.hpp"
 
@@ -167,7 +166,6 @@ TEST_F(Film, is_not_lost_when_somebody_takes_its_name) {
 }
 
 TEST_F(Film, keeps_what_is_whole_when_the_disk_is_full) {
-  std::signal(SIGXFSZ, SIG_IGN);
   set_size(322, 242);
   for (const char* name : {"with room for an index.mp4", "without.mp4"}) {
     FilmEditor editor;
@@ -177,19 +175,11 @@ TEST_F(Film, keeps_what_is_whole_when_the_disk_is_full) {
       for (const FilmPortion& portion : editor.take_portions(now_)) files.store(portion);
     };
     show(10);
-    rlimit usual{};
-    ::getrlimit(RLIMIT_FSIZE, &usual);
     const std::filesystem::path file = home_ / names_in(home_).back();
-    const rlimit full{std::filesystem::file_size(file) + (name[4] == ' ' ? 5'000 : 10), usual.rlim_max};
-    ::setrlimit(RLIMIT_FSIZE, &full);
-    std::string failure;
-    try {
-      show(20);
-    } catch (const EngineError& error) {
-      failure = error.what();
+    {
+      const test::FullDisk full(std::filesystem::file_size(file) + (name[4] == ' ' ? 5'000 : 10));
+      EXPECT_THAT([&] { show(20); }, testing::ThrowsMessage<EngineError>("Could not write the recording video"));
     }
-    ::setrlimit(RLIMIT_FSIZE, &usual);
-    EXPECT_EQ(failure, "Could not write the recording video");
     expect_film(name, 1, 10);
   }
   EXPECT_EQ(names_in(home_).size(), 2u);
