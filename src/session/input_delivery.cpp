@@ -4,6 +4,7 @@
 #include <variant>
 
 #include "base/error.hpp"
+#include "session/viewer_choices.hpp"
 
 namespace zelto::session {
 namespace {
@@ -25,6 +26,12 @@ bool needs_no_answer(const wire::InputEvent& event) {
 bool needs_no_control(const wire::InputEvent& event) {
   const auto* action = std::get_if<input::Action>(&event);
   return action != nullptr && action->name.starts_with("quality:");
+}
+
+/// At once, since the line to the host may be stuck.
+void close_own_microphone(EngineSharedState& shared, const Uuid& id) {
+  const auto session = shared.find_viewed_session(id);
+  if (session && session->link.session) session->link.session->part<ViewerChoices>()->voice.set(false);
 }
 
 /// Nothing when the host takes no such event from here now.
@@ -54,6 +61,7 @@ async::Awaitable<bool> deliver_input(EngineCore core, Uuid session, wire::InputE
   std::optional<async::QueueSender<InputRequest>> queue;
   {
     const auto shared = co_await core.shared->lock();
+    if (is_end_of_talk(event)) close_own_microphone(*shared, session);
     queue = find_input_queue(*shared, session, event);
   }
   if (!queue) co_return false;

@@ -4,10 +4,13 @@
 #include <cstdint>
 #include <optional>
 #include <string>
+#include <string_view>
+#include <variant>
 
 #include "async/cell.hpp"
 #include "base/clock.hpp"
 #include "wire/drawing_message.hpp"
+#include "wire/input_event.hpp"
 
 namespace zelto::session {
 
@@ -23,6 +26,13 @@ struct ViewerChoices {
   async::Cell<bool> sound{true};
   async::Cell<bool> voice{false};  // at both sides: the people talk to each other
 };
+
+/// Whoever asks for this is heard no longer, whatever becomes of the request.
+inline constexpr std::string_view end_of_talk = "voice:off";
+inline bool is_end_of_talk(const wire::InputEvent& event) {
+  const auto* const action = std::get_if<wire::input::Action>(&event);
+  return action != nullptr && action->name == end_of_talk;
+}
 
 /// When the viewer of a session last did something. A part of the session.
 class ViewerActivity {

@@ -34,6 +34,7 @@ public:
     // connection.
     std::optional<std::uint16_t> display;
     std::uint16_t display_count = 0;
+    bool has_talked = false;
 
     void take_arrived() {
       while (requests.size() < most_waiting_requests) {
@@ -73,6 +74,11 @@ public:
                                         std::uint64_t own) {
     auto answers = unanswered_->answers();
     if (waiting.display && waiting.display_count == connection_.display_count) display_ = *waiting.display;
+    // The end of a talk may have been lost with the connection before, and the host's microphone would stay open.
+    if (waiting.has_talked && !voice_.get() && may_ask_for(session::end_of_talk)) {
+      waiting.has_talked = false;
+      co_await send_action(session::end_of_talk);
+    }
     while (true) {
       waiting.take_arrived();
       const bool has_room = unanswered_->size() < most_unanswered_packets;
@@ -102,7 +108,7 @@ public:
 private:
   async::Awaitable<> send(InputRequest request, InputLine::Waiting& waiting) {
     const Instant now = SteadyClock::now();
-    if (now >= request.deadline) {
+    if (now >= request.deadline && !session::is_end_of_talk(request.event)) {
       request.answer.send(refusal("The input command expired"));
     } else if (const auto* const selection = std::get_if<input::SelectDisplay>(&request.event)) {
       co_await select_display(selection->index, request.answer);
@@ -110,6 +116,7 @@ private:
       waiting.display_count = connection_.display_count;
     } else if (const auto* const action = std::get_if<input::Action>(&request.event)) {
       co_await ask_for(action->name, request.answer);
+      waiting.has_talked |= action->name == "voice:on";
     } else if (!connection_.grant.control) {
       request.answer.send(refusal("Keyboard control is not permitted"));
     } else {
@@ -139,20 +146,27 @@ private:
 
   async::Awaitable<> ask_for(std::string_view action, async::Reply<InputRequest::Answer>& answer) {
     // This side takes part in a talk by itself, whatever becomes of the other.
-    if (action == "voice:on" || action == "voice:off") {
-      connection_.session->part<session::ViewerChoices>()->voice.set(action == "voice:on");
-    }
-    const std::string_view word = action.substr(0, action.find(':'));
-    const auto& offered = connection_.host_actions;
-    if (action.size() > longest_action || (word != "quality" && !connection_.grant.control) ||
-        std::ranges::find(offered, word) == offered.end()) {
+    if (action == session::end_of_talk) voice_.set(false);
+    if (!may_ask_for(action)) {
       answer.send(refusal("This action is not available on the remote computer"));
       co_return;
     }
+    if (action == "voice:on") voice_.set(true);
+    co_await send_action(action);
+    answer.send(true);
+  }
+
+  bool may_ask_for(std::string_view action) const {
+    const std::string_view word = action.substr(0, action.find(':'));
+    const auto& offered = connection_.host_actions;
+    return action.size() <= longest_action && (word == "quality" || connection_.grant.control) &&
+           std::ranges::find(offered, word) != offered.end();
+  }
+
+  async::Awaitable<> send_action(std::string_view action) {
     SecretBytes record = secret_bytes("zelto-action-v1:");
     record.insert(record.end(), action.begin(), action.end());
     co_await send_record(record, "The action request");
-    answer.send(true);
   }
 
   async::Awaitable<> send_record(BytesView record, std::string_view purpose) {
@@ -167,6 +181,7 @@ private:
   }
 
   const LiveConnection connection_;
+  async::Cell<bool> voice_ = connection_.session->part<session::ViewerChoices>()->voice;
   const std::shared_ptr<UnansweredInput> unanswered_ = std::make_shared<UnansweredInput>();
   std::uint16_t display_;
   async::At now_{Instant()};

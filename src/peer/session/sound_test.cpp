@@ -99,6 +99,17 @@ TEST_F(SessionSound, people_talk_to_each_other_across_a_renewal_until_the_sessio
   }
 }
 
+TEST_F(SessionSound, the_end_of_a_talk_is_not_lost_with_a_connection) {
+  auto first = session_.connect();
+  ASSERT_TRUE(session_.next_picture());
+  ask("sound:off");
+  ask("voice:on");
+  EXPECT_TRUE(viewers_ear_->hears(host_hum));
+  session_.viewer.session->part<session::ViewerChoices>()->voice.set(false);  // and the host heard nothing of it
+  session_.connect(&first);
+  EXPECT_TRUE(soon([&] { return at_host_.listeners() == 1; }));
+}
+
 TEST_F(SessionSound, no_microphone_stays_open_however_slowly_it_opens) {
   auto connection = session_.connect();
   ASSERT_TRUE(session_.next_picture());
