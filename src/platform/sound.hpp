@@ -14,7 +14,8 @@ struct SoundFormat {
   std::uint32_t rate = 0;  // moments a second
 };
 
-/// Takes what a device hears, on the device's thread, which it must not hold up.
+/// Takes what a device hears, on the device's thread, which it must not hold up. The device lets go of it when it has
+/// gone.
 class SoundListener {
 public:
   virtual ~SoundListener() = default;

@@ -23,7 +23,7 @@ async::Awaitable<> send_sound(session::LiveConnection connection, SoundWay way) 
   const async::Executor executor = co_await boost::asio::this_coro::executor;
   auto wishes = way.wanted.values();
   bool is_on = false;
-  bool is_taking_over = way.wanted.get();  // from another connection: nobody switched anything
+  bool is_reported = way.wanted.get();  // by another connection, from which this one takes over
   async::Task<AudioCapture> opening;
   AudioCapture capture;
   std::unique_ptr<session::ConnectionTurns::Place> place;
@@ -31,21 +31,27 @@ async::Awaitable<> send_sound(session::LiveConnection connection, SoundWay way) 
     auto ready = co_await async::race(wishes, opening, capture.packets);
     if (const auto* const wish = std::get_if<0>(&ready)) {
       if (std::exchange(is_on, *wish) == is_on) continue;
-      opening = {};
       capture = {};
       place.reset();
-      if (is_on) {
-        opening = async::spawn(executor, way.open(connection.core.seat));
-      } else {
-        way.report(false, false);
-      }
+      // One opens at a time, however often the peer changes its mind: each that was given up would still open.
+      if (is_on && !opening) opening = async::spawn(executor, way.open(connection.core.seat));
+      if (!is_on && std::exchange(is_reported, false)) way.report(false, false);
     } else if (auto* const opened = std::get_if<1>(&ready)) {
       opening = {};
-      capture = std::move(*opened).value();
-      if (!std::exchange(is_taking_over, false)) way.report(true, static_cast<bool>(capture));
-      // Until now the connection before had it.
-      if (capture) place = session::ConnectionTurns::enter(way.turns);
-    } else if (const auto& packet = std::get<2>(ready); packet && way.turns->turn() == place->number()) {
+      AudioCapture device = std::move(*opened).value();
+      if (!is_on) continue;
+      capture = std::move(device);
+      if (!std::exchange(is_reported, true)) way.report(true, static_cast<bool>(capture));
+      if (!capture) {
+        place.reset();
+      } else if (!place) {  // until now the connection before had it
+        place = session::ConnectionTurns::enter(way.turns);
+      }
+    } else if (const auto& packet = std::get<2>(ready); !packet) {
+      // The device has gone. There may be another.
+      capture = {};
+      opening = async::spawn(executor, way.open(connection.core.seat));
+    } else if (way.turns->turn() == place->number()) {
       co_await send_packet(connection, way.prefix, *packet);
     }
   }

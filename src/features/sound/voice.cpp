@@ -46,12 +46,12 @@ async::Awaitable<> hear_voice(LiveConnection connection) {
     auto ready = co_await async::race(wishes, opening);
     if (const auto* const wish = std::get_if<0>(&ready)) {
       if (std::exchange(is_on, *wish) == is_on) continue;
-      opening = {};
       playback = {};
-      if (is_on) opening = async::spawn(executor, start_audio_playback(connection.core.seat));
+      if (is_on && !opening) opening = async::spawn(executor, start_audio_playback(connection.core.seat));
     } else {
       opening = {};
-      playback = std::move(std::get<1>(ready)).value();
+      AudioPlayback device = std::move(std::get<1>(ready)).value();
+      if (is_on) playback = std::move(device);
     }
     *ring = playback ? playback.ring : nullptr;
   }

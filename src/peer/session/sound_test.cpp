@@ -1,5 +1,6 @@
 #include <gmock/gmock.h>
 
+#include "async/blocking.hpp"
 #include "peer/session/played_session.hpp"
 #include "platform/linux/pulse_sound.hpp"
 #include "platform/scripted/sound_server.hpp"
@@ -99,6 +100,18 @@ TEST_F(SessionSound, people_talk_to_each_other_across_a_renewal_until_the_sessio
   }
 }
 
+TEST_F(SessionSound, other_loudspeakers_do_not_open_the_microphone) {
+  session_.connect();
+  ASSERT_TRUE(session_.next_picture());
+  ASSERT_TRUE(soon([&] { return at_host_.listeners() == 2; }));
+  at_host_.change_loudspeakers();
+  EXPECT_FALSE(viewers_ear_->hears(host_hum, 2s));
+  const auto tone = std::make_shared<Tone>(700);
+  const auto playing = platform::PulseSound(at_host_.address()).open_loudspeakers(tone, 5s);
+  tone->start();
+  EXPECT_TRUE(viewers_ear_->hears(700));
+}
+
 TEST_F(SessionSound, the_end_of_a_talk_is_not_lost_with_a_connection) {
   auto first = session_.connect();
   ASSERT_TRUE(session_.next_picture());
@@ -108,6 +121,24 @@ TEST_F(SessionSound, the_end_of_a_talk_is_not_lost_with_a_connection) {
   session_.viewer.session->part<session::ViewerChoices>()->voice.set(false);  // and the host heard nothing of it
   session_.connect(&first);
   EXPECT_TRUE(soon([&] { return at_host_.listeners() == 1; }));
+}
+
+TEST_F(SessionSound, a_peer_that_switches_without_end_leaves_no_microphones_to_be_opened) {
+  auto connection = session_.connect();
+  ASSERT_TRUE(session_.next_picture());
+  ask("sound:off");
+  ASSERT_TRUE(soon([&] { return at_host_.listeners() == 1; }));
+  at_host_.pause(true);
+  auto voice = session_.host.session->part<session::ViewerChoices>()->voice;
+  for (int i = 0; i < 600; ++i) {
+    voice.set(i % 2 == 0);
+    std::this_thread::sleep_for(2ms);
+  }
+  // Everything else that may block has its turn.
+  const Instant start = SteadyClock::now();
+  session_.run(async::blocking([] {}));
+  EXPECT_LT(SteadyClock::now() - start, 1s);
+  at_host_.pause(false);
 }
 
 TEST_F(SessionSound, no_microphone_stays_open_however_slowly_it_opens) {

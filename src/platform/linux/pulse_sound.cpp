@@ -87,8 +87,9 @@ public:
     if (!found || (is_microphone && plays_itself_) || !make_stream(found->format, *listener_)) return false;
     pa_stream_set_read_callback(stream_, [](auto*, std::size_t, void* self) { of(self).hear(); }, this);
     const pa_buffer_attr buffer = buffer_of(&pa_buffer_attr::fragsize, 40ms);
-    return pa_stream_connect_record(stream_, found->name.c_str(), &buffer, PA_STREAM_ADJUST_LATENCY) == 0 &&
-           is_stream_ready();
+    // When loudspeakers are unplugged, the server would have those who hear them listen to the microphone instead.
+    constexpr auto flags = static_cast<pa_stream_flags_t>(PA_STREAM_ADJUST_LATENCY | PA_STREAM_DONT_MOVE);
+    return pa_stream_connect_record(stream_, found->name.c_str(), &buffer, flags) == 0 && is_stream_ready();
   }
 
   bool play(const std::string& server, std::shared_ptr<SoundPlayer> player) {
@@ -168,7 +169,13 @@ private:
     if (!user.begin({.channels = format_.channels, .rate = format_.rate})) return false;
     stream_ = pa_stream_new(context_, own_name, &format_, nullptr);
     if (stream_ == nullptr) return false;
-    pa_stream_set_state_callback(stream_, [](auto*, void* self) { of(self).thread_.signal(); }, this);
+    pa_stream_set_state_callback(
+        stream_,
+        [](pa_stream* stream, void* self) {
+          if (!PA_STREAM_IS_GOOD(pa_stream_get_state(stream))) of(self).listener_.reset();
+          of(self).thread_.signal();
+        },
+        this);
     return true;
   }
 
@@ -201,6 +208,7 @@ private:
   }
 
   void play(std::size_t wanted) {
+    wanted -= wanted % pa_frame_size(&format_);
     void* data = nullptr;
     while (wanted > 0) {
       std::size_t size = wanted;

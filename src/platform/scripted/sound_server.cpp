@@ -83,10 +83,20 @@ void SoundServer::pause(bool is_paused) const {
   ::kill(process_, is_paused ? SIGSTOP : SIGCONT);
 }
 
-std::size_t SoundServer::count(const char* kind) const {
-  const ProgramRun run = run_program({"pactl", "--server", address_, "list", "short", kind}, 10s, 65'536);
+void SoundServer::change_loudspeakers() const {
+  ask({"load-module", "module-null-sink", "sink_name=others"});
+  ask({"unload-module", "0"});  // the first that was loaded
+}
+
+std::string SoundServer::ask(std::vector<std::string> words) const {
+  words.insert(words.begin(), {"pactl", "--server", address_});
+  ProgramRun run = run_program(words, 10s, 65'536);
   require(run.exit_code == 0, "The sound server does not answer");
-  return static_cast<std::size_t>(std::ranges::count(run.output, '\n'));
+  return std::move(run.output);
+}
+
+std::size_t SoundServer::count(const char* kind) const {
+  return static_cast<std::size_t>(std::ranges::count(ask({"list", "short", kind}), '\n'));
 }
 
 bool Tone::begin(const SoundFormat& format) {

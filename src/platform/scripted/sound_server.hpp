@@ -36,10 +36,14 @@ public:
   std::size_t listeners() const { return count("source-outputs"); }
   std::size_t players() const { return count("sink-inputs"); }
 
+  /// Plugs in other loudspeakers, and unplugs those that were there.
+  void change_loudspeakers() const;
+
   /// While it is paused it takes connections, and answers nothing.
   void pause(bool is_paused) const;
 
 private:
+  std::string ask(std::vector<std::string> words) const;
   std::size_t count(const char* kind) const;
 
   pid_t process_ = 0;
