@@ -2,22 +2,22 @@
 
 #include <gtest/gtest.h>
 
-#include <filesystem>
 #include <fstream>
 
 #include "media/encoder_software.hpp"
 #include "media/encoder_test_pictures.hpp"
 #include "media/h264_access_unit.hpp"
+#include "support/own_home.hpp"
 #include "support/played_film.hpp"
 
 namespace zelto::media {
 namespace {
 
 void expect_plays(const Bytes& film, double seconds, int pictures, bool without_complaint = true) {
-  const std::string file = testing::TempDir() + "film.mp4";
+  const test::OwnHome home;
+  const std::string file = home.folder() / "film.mp4";
   std::ofstream(file, std::ios::binary).write(as_text(film).data(), static_cast<std::streamsize>(film.size()));
   const test::PlayedFilm played(file);
-  std::filesystem::remove(file);
   EXPECT_EQ(played.width, 322);
   EXPECT_EQ(played.height, 242);
   EXPECT_EQ(played.seconds, seconds);

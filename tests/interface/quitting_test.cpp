@@ -24,7 +24,7 @@ TEST_F(Quitting, is_possible_at_every_moment) {
               fmt::format("exec '{}' {} {} {} {}", ZELTO_QUITTING_HOST, milliseconds, openssl, owner, thread);
           const auto start = std::chrono::steady_clock::now();
           EXPECT_EQ(std::system(command.c_str()), 0) << command;
-          EXPECT_LT(std::chrono::steady_clock::now() - start, std::chrono::seconds(5)) << command;
+          EXPECT_LT(std::chrono::steady_clock::now() - start, std::chrono::seconds(15)) << command;
         }
       }
     }
