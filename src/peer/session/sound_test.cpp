@@ -1,4 +1,7 @@
 #include <gmock/gmock.h>
+#include <sys/socket.h>
+#include <sys/un.h>
+#include <unistd.h>
 
 #include "async/blocking.hpp"
 #include "peer/session/played_session.hpp"
@@ -105,7 +108,7 @@ TEST_F(SessionSound, other_loudspeakers_do_not_open_the_microphone) {
   ASSERT_TRUE(session_.next_picture());
   ASSERT_TRUE(soon([&] { return at_host_.listeners() == 2; }));
   at_host_.change_loudspeakers();
-  EXPECT_FALSE(viewers_ear_->hears(host_hum, 2s));
+  EXPECT_FALSE(viewers_ear_->hears(host_hum, 5s));
   const auto tone = std::make_shared<Tone>(700);
   const auto playing = platform::PulseSound(at_host_.address()).open_loudspeakers(tone, 5s);
   tone->start();
@@ -123,22 +126,27 @@ TEST_F(SessionSound, the_end_of_a_talk_is_not_lost_with_a_connection) {
   EXPECT_TRUE(soon([&] { return at_host_.listeners() == 1; }));
 }
 
-TEST_F(SessionSound, a_peer_that_switches_without_end_leaves_no_microphones_to_be_opened) {
-  auto connection = session_.connect();
+TEST_F(SessionSound, a_peer_that_switches_without_end_does_not_hold_up_everything_else) {
+  // This sound server takes every connection, and answers nothing.
+  const int server = ::socket(AF_UNIX, SOCK_STREAM | SOCK_CLOEXEC, 0);
+  const std::string path = session_.host.core.data_dir / "mute";
+  sockaddr_un address{.sun_family = AF_UNIX, .sun_path = {}};
+  ASSERT_LT(path.copy(address.sun_path, sizeof address.sun_path), sizeof address.sun_path);
+  ASSERT_EQ(::bind(server, reinterpret_cast<const sockaddr*>(&address), sizeof address), 0);
+  ASSERT_EQ(::listen(server, 4096), 0);
+  session_.host.core.seat = platform::x11_seat(session_.screen->display(), "unix:" + path);
+
+  session_.connect();
   ASSERT_TRUE(session_.next_picture());
-  ask("sound:off");
-  ASSERT_TRUE(soon([&] { return at_host_.listeners() == 1; }));
-  at_host_.pause(true);
   auto voice = session_.host.session->part<session::ViewerChoices>()->voice;
   for (int i = 0; i < 600; ++i) {
     voice.set(i % 2 == 0);
     std::this_thread::sleep_for(2ms);
   }
-  // Everything else that may block has its turn.
   const Instant start = SteadyClock::now();
   session_.run(async::blocking([] {}));
   EXPECT_LT(SteadyClock::now() - start, 1s);
-  at_host_.pause(false);
+  ::close(server);
 }
 
 TEST_F(SessionSound, no_microphone_stays_open_however_slowly_it_opens) {
