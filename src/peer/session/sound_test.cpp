@@ -115,6 +115,27 @@ TEST_F(SessionSound, other_loudspeakers_do_not_open_the_microphone) {
   EXPECT_TRUE(viewers_ear_->hears(700));
 }
 
+TEST_F(SessionSound, who_ends_a_talk_is_heard_no_longer_though_the_line_is_stuck) {
+  session_.connect();
+  ASSERT_TRUE(session_.next_picture());
+  ask("sound:off");
+  ask("voice:on");
+  EXPECT_TRUE(hosts_ear_->hears(viewer_hum));
+  async::QueueSender<session::InputRequest> line;
+  session_.run(session::update_engine_status(session_.viewer.core, 0, [&](session::EngineSharedState& shared) {
+    session::SessionLink& link = shared.sessions.back().link;
+    link.session = session_.viewer.session;
+    line = std::exchange(link.input, {});
+  }));
+  EXPECT_THROW(ask("voice:off"), EngineError);
+  EXPECT_TRUE(soon([&] { return at_viewer_.listeners() == 1; }));
+
+  // The host hears of it however late.
+  auto [reply, answer] = async::make_one_shot<session::InputRequest::Answer>();
+  line.try_send({wire::input::Action{"voice:off"}, SteadyClock::now() - 1s, std::move(reply)});
+  EXPECT_TRUE(soon([&] { return at_host_.listeners() == 1; }));
+}
+
 TEST_F(SessionSound, the_end_of_a_talk_is_not_lost_with_a_connection) {
   auto first = session_.connect();
   ASSERT_TRUE(session_.next_picture());
