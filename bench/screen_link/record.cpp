@@ -8,6 +8,7 @@
 #include <filesystem>
 #include <fstream>
 #include <thread>
+#include <vector>
 
 #include "base/error.hpp"
 #include "features/recording/recording_writer.hpp"
@@ -147,41 +148,45 @@ film.onloadedmetadata = async () => {{
   return told.substr(begin, told.find("</pre>") - begin);
 }
 
-void judge(const fs::path& file, double seconds) {
-  const test::PlayedFilm film(file);
-  tell(fmt::format("{} x {}, {:.1f} s of {:.1f}, {} pictures; a browser finds {}", film.width, film.height,
-                   film.seconds, seconds, film.pictures, seek_in_browser(file)));
-  require(film.complaints.empty(), "The film is damaged: " + film.complaints);
-  require(film.width == 1280 && film.height == 800 && std::abs(film.seconds - seconds) < 1.2,
-          "The film has not the right size or length");
+/// What was recorded in so many seconds. On a busy computer the host sends smaller pictures for a while, and each size
+/// has a film of its own.
+void judge(const std::vector<fs::path>& films, double seconds) {
+  double together = 0;
+  for (const fs::path& file : films) {
+    const test::PlayedFilm film(file);
+    tell(fmt::format("{}: {} x {}, {:.1f} s, {} pictures; a browser finds {}", file.string(), film.width, film.height,
+                     film.seconds, film.pictures, seek_in_browser(file)));
+    require(film.complaints.empty(), "The film is damaged: " + film.complaints);
+    require(film.height > 0 && std::abs(film.width * 1.0 / film.height - 1.6) < 0.02, "The film has another shape");
+    together += film.seconds;
+  }
+  require(std::abs(together - seconds) < 1.2, fmt::format("The films last {:.1f} s of {:.1f}", together, seconds));
 }
 
-std::optional<fs::path> unfinished_film(const fs::path& folder) {
-  for (const auto& entry : fs::directory_iterator(folder)) {
-    if (entry.path().extension() == ".part") return entry.path();
-  }
-  return std::nullopt;
+std::vector<fs::path> films_in(const fs::path& folder) {
+  const fs::directory_iterator entries(folder);
+  return {begin(entries), end(entries)};
 }
 
 }  // namespace
 
 void record(const std::string& folder_name) {
-  const fs::path folder = fs::absolute(folder_name) / "recorded", film = folder / "session.mp4";
-  fs::remove_all(folder);  // of an earlier run
-  fs::create_directories(folder);
+  const fs::path recorded = fs::absolute(folder_name) / "recorded";
+  const fs::path killed = recorded / "killed", whole = recorded / "whole";
+  fs::remove_all(recorded);  // of an earlier run
+  for (const fs::path& folder : {killed, whole}) fs::create_directories(folder);
 
   run_in_own_process([&] {
     make_network();
-    RecordedSession session(folder / "killed.mp4");
+    RecordedSession session(killed / "session.mp4");
     session.go_on(6s);
     session.kill();
   });
-  const fs::path unfinished = require(unfinished_film(folder), "The application left no film when it was killed");
-  tell("left by an application that was killed: " + unfinished.string());
-  judge(unfinished, 6);
+  tell("left by an application that was killed:");
+  judge(films_in(killed), 6);
 
   make_network();
-  RecordedSession session(film);
+  RecordedSession session(whole / "session.mp4");
   session.go_on(2s);
   session.cut_line(3s);
   session.go_on(2s);
@@ -190,8 +195,8 @@ void record(const std::string& folder_name) {
   session.damage_video();
   session.go_on(2s);
   const double seconds = session.stop();
-  tell("recorded while the line was cut, the connection replaced and a picture spoiled: " + film.string());
-  judge(film, seconds);
+  tell("recorded while the line was cut, the connection replaced and a picture spoiled:");
+  judge(films_in(whole), seconds);
 }
 
 }  // namespace zelto::screen_link

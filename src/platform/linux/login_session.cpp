@@ -27,14 +27,16 @@ std::string login_session_of(std::string_view display) {
   char** list = nullptr;
   if (number.empty() || sd_get_sessions(&list) <= 0) return {};
   std::string found;
+  bool is_active = false;
   for (char** entry = list; *entry != nullptr; ++entry) {
     const Text session(*entry);
+    if (is_active) continue;  // each of them has to be freed
     char* raw = nullptr;
     if (sd_session_get_display(session.get(), &raw) < 0) continue;
     const Text shown(raw);
     if (x11_server_number(shown.get()) != number) continue;
     found = session.get();
-    if (sd_session_is_active(session.get()) > 0) break;
+    is_active = sd_session_is_active(session.get()) > 0;
   }
   std::free(list);
   return found;
