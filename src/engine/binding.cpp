@@ -9,8 +9,8 @@
 #include "engine/c_values.hpp"
 #include "engine/headless.hpp"
 #include "engine/input_arguments.hpp"
-#include "engine/openssl_end.hpp"
 #include "engine/pending_call.hpp"
+#include "rtc/openssl_end.hpp"
 #include "zelto_binding.h"
 
 using zelto::ByteBlock;
@@ -148,7 +148,7 @@ std::uint16_t zelto_binding_shutdown_checksum() {
 std::int32_t zelto_binding_new(const char* data_dir, ZeltoBinding** engine, std::uint8_t** data, std::size_t* size) {
   return answer(data, size, [&] {
     const TextArgument folder("data_dir", data_dir);
-    zelto::engine::outlive_openssl();
+    zelto::rtc::outlive_openssl();
     *engine = Reference(new ZeltoBinding(folder.get())).detach();
     return zelto::engine::done();
   });

@@ -6,8 +6,8 @@
 #include "engine/c_values.hpp"
 #include "engine/engine_handle.hpp"
 #include "engine/input_arguments.hpp"
-#include "engine/openssl_end.hpp"
 #include "platform/helper_program.hpp"
+#include "rtc/openssl_end.hpp"
 #include "zelto_core.h"
 
 using zelto::ByteBlock;
@@ -59,7 +59,7 @@ std::uint32_t zelto_core_abi_version() {
 std::int32_t zelto_engine_new(const char* data_dir, ZeltoEngine** engine, char** error) {
   if (engine == nullptr) return 1;
   return contain(error, [&] {
-    zelto::engine::outlive_openssl();
+    zelto::rtc::outlive_openssl();
     zelto::platform::enable_separate_helper_program();
     const SecretText folder = read_c_string(data_dir);
     *engine = new ZeltoEngine{std::make_shared<zelto::engine::ZeltoEngine>(folder)};

@@ -12,6 +12,7 @@
 #include "media/input_desktop.hpp"
 #include "platform/folders.hpp"
 #include "platform/service_process.hpp"
+#include "rtc/openssl_end.hpp"
 
 namespace zelto::helper {
 
@@ -22,6 +23,7 @@ void run_signin_host(const Parameter&) {
   const wire::SigninSettings settings = read_signin_settings();
   const auto identity = std::make_shared<account::IdentityCell>(load_or_create_machine_identity(false));
 
+  rtc::outlive_openssl();
   const engine::ZeltoEngine engine(platform::program_data_folder().string(), commands::all_command_families(),
                                    std::max(std::thread::hardware_concurrency(), 1U));
   auto loop = engine.run([&](session::EngineCore core) { return run_host_loop(std::move(core), settings, identity); });

@@ -10,6 +10,7 @@
 
 #include "async/open_socket.hpp"
 #include "async/runtime.hpp"
+#include "rtc/openssl_end.hpp"
 
 namespace zelto::rtc {
 namespace {
@@ -168,6 +169,9 @@ private:
 
 class DefaultRuntime : public TransportRuntime {
 public:
+  /// Connections say goodbye after their owners have gone, perhaps while the process ends.
+  DefaultRuntime() { outlive_openssl(); }
+
   std::string_view name() const override { return "default"; }
   async::Executor executor() const override { return runtime_.executor(); }
   std::variant<std::unique_ptr<TransportUdpSocket>, SocketError> wrap_udp_socket(udp::socket socket) override {

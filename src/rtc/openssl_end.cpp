@@ -1,10 +1,10 @@
-#include "engine/openssl_end.hpp"
+#include "rtc/openssl_end.hpp"
 
 #include <openssl/crypto.h>
 
 #include "async/end_of_process.hpp"
 
-namespace zelto::engine {
+namespace zelto::rtc {
 
 void outlive_openssl() {
   [[maybe_unused]] static const int once = [] {
@@ -13,4 +13,4 @@ void outlive_openssl() {
   }();
 }
 
-}  // namespace zelto::engine
+}  // namespace zelto::rtc
