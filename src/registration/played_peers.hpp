@@ -23,14 +23,16 @@ public:
   }
 
   void launch_colleague_connection(session::PeerSessionStart start) override {
+    const Count running = running_;
+    ++*running;  // whoever sees that it was launched also sees that it runs
+    const std::shared_ptr<void> runs(nullptr, [running](void*) { --*running; });
     ++launched;
     if (refuses) throw EngineError("Cannot start the remote media owner");
     const auto kind =
         start.session->facts.is_colleague ? session::MediaOwnerKind::colleague : session::MediaOwnerKind::peer;
     const auto owned = std::make_shared<session::PeerSessionStart>(std::move(start));
-    owned->core.media_owners->start(
-        owned->session->permit().stop(), kind, owned->owner_id, owned->replaced ? 1 : 0,
-        [owned, broken = network(), running = running_] { return run(owned, broken, running); });
+    owned->core.media_owners->start(owned->session->permit().stop(), kind, owned->owner_id, owned->replaced ? 2 : 0,
+                                    [owned, broken = network(), runs] { return run(owned, broken, runs); });
   }
 
   std::atomic<int> launched = 0;
@@ -103,8 +105,7 @@ private:
     throw EngineError("The peer connection failed");
   }
 
-  static async::Awaitable<> run(Start start, async::StopFlag broken, Count running) {
-    ++*running;
+  static async::Awaitable<> run(Start start, async::StopFlag broken, std::shared_ptr<void> /*runs*/) {
     session::command::PeerEnded end{.session = start->session_id};
     try {
       co_await carry(start, broken);
@@ -115,7 +116,6 @@ private:
     const bool goes_on = end.reason && start->replaced && !start->replaced->done.is_raised();
     if (!start->flags.hold_end.get() && !goes_on) start->session->end();
     start->flags.done.raise();
-    --*running;
     co_await start->registration.send(std::move(end));
   }
 };
