@@ -37,9 +37,18 @@ protected:
 
   template <class Condition>
   static bool soon(Condition condition) {
+    // While one connection takes over from another, it may be so for a moment.
+    const auto is_lasting = [&] {
+      if (!condition()) return false;
+      std::this_thread::sleep_for(300ms);
+      return condition();
+    };
     const Instant end = SteadyClock::now() + 10s;
-    while (!condition() && SteadyClock::now() < end) std::this_thread::sleep_for(10ms);
-    return condition();
+    while (!is_lasting()) {
+      if (SteadyClock::now() >= end) return false;
+      std::this_thread::sleep_for(10ms);
+    }
+    return true;
   }
 
   PlayedSession session_{{.control = true}};

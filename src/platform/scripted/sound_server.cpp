@@ -39,8 +39,11 @@ SoundServer::SoundServer(const std::filesystem::path& folder, const Options& opt
   std::filesystem::create_directories(folder);
   const std::filesystem::path socket = folder / "sound";
   address_ = "unix:" + socket.string();
-  std::vector<std::string> words = {
-      "pulseaudio", "-n", "--daemonize=no", "--use-pid-file=no", "--exit-idle-time=60", "--disallow-exit=no"};
+  // With real-time threads the system would kill it on a busy computer.
+  std::vector<std::string> words = {"pulseaudio",          "-n",
+                                    "--daemonize=no",      "--use-pid-file=no",
+                                    "--exit-idle-time=60", "--disallow-exit=no",
+                                    "--realtime=no",       "--high-priority=no"};
   const auto load = [&](std::string module) {
     words.emplace_back("-L");
     words.push_back(std::move(module));
