@@ -6,6 +6,7 @@
 #include <filesystem>
 #include <limits>
 #include <system_error>
+#include <utility>
 
 #include "base/error.hpp"
 #include "platform/running_program.hpp"
@@ -41,6 +42,9 @@ void HostKeeper::look() {
   if (status != last_status_) append_signin_host_log(status);
   last_status_ = std::move(status);
 
+  // While a sign-in screen hands its server on, no session may be in front for a moment.
+  const bool was_missing = std::exchange(console_was_missing_, !console);
+  if (host_ && !console && !was_missing) return;
   if (host_ && is_wanted && serves(*console)) return;
   stop_host();
   if (is_wanted) start_host(*std::move(console));

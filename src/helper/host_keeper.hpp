@@ -28,6 +28,7 @@ private:
 
   std::optional<Host> host_;
   std::string last_status_;
+  bool console_was_missing_ = false;
 };
 
 }  // namespace zelto::helper

@@ -47,6 +47,8 @@ void replace_installed_program(const fs::path& staged) {
   require(platform::replace_program(platform::installed_signin_program_path(), staged),
           "Cannot update the sign-in screen program");
   append_signin_host_log("always-on program replaced");
+  std::error_code ignored;
+  fs::remove(staged, ignored);
   restart_signin_service();
 }
 

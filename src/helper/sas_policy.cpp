@@ -31,7 +31,7 @@ bool software_sas_allowed() try {
 void enable_software_sas_policy() try {
   if (std::filesystem::exists(policy_file)) return;
   // The mark comes first: a policy without one stays for good.
-  publish_file(own_mark(), "1");
+  if (!publish_file(own_mark(), "1")) return;
   platform::create_common_folder(std::filesystem::path(policy_file).parent_path());
   platform::create_file_once(policy_file, as_bytes("1"));
 } catch (const std::exception&) {
@@ -40,7 +40,9 @@ void enable_software_sas_policy() try {
 
 void undo_software_sas_policy() try {
   if (!std::filesystem::exists(own_mark())) return;
-  platform::remove_file(policy_file);
+  // Whoever has forbidden it since then is not overruled.
+  const auto content = platform::read_file(policy_file, 16);
+  if (content && trim(as_text(*content)) == "1") platform::remove_file(policy_file);
   platform::remove_file(own_mark());
 } catch (const std::exception&) {
   // The next removal tries again.

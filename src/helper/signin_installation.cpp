@@ -96,8 +96,8 @@ void remove_signin_host() {
   std::error_code ignored;
   fs::remove_all(platform::signin_program_folder(), ignored);
   undo_software_sas_policy();
-  for (const fs::path& file :
-       {platform::signin_session_marker_path(), platform::signin_status_path(), platform::signin_settings_path()}) {
+  for (const fs::path& file : {platform::signin_session_marker_path(), platform::signin_status_path(),
+                               platform::signin_settings_path(), platform::program_data_folder() / "update-pending"}) {
     fs::remove(file, ignored);
   }
   // With the settings there, a service that would not end keeps its host.

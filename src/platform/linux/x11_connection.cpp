@@ -37,7 +37,11 @@ xcb_connection_t* connect_with_password(const std::string& display, X11Password 
 const xcb_screen_t* screen_number(xcb_connection_t* connection, int number) {
   auto screens = xcb_setup_roots_iterator(xcb_get_setup(connection));
   for (; screens.rem > 0 && number > 0; --number) xcb_screen_next(&screens);
-  return screens.rem > 0 ? screens.data : nullptr;
+  // The server may claim more than it has sent.
+  const xcb_setup_t* const setup = xcb_get_setup(connection);
+  const char* const end = reinterpret_cast<const char*>(setup) + 8 + std::size_t{4} * setup->length;
+  const bool is_there = screens.rem > 0 && reinterpret_cast<const char*>(screens.data + 1) <= end;
+  return is_there ? screens.data : nullptr;
 }
 
 /// Memory is handed over as a file descriptor, which only a local socket carries.
@@ -47,6 +51,9 @@ bool is_local(const X11Connection& x) {
   return getsockname(xcb_get_file_descriptor(x), reinterpret_cast<sockaddr*>(&address), &size) == 0 &&
          address.ss_family == AF_UNIX;
 }
+
+// Servers inside Wayland say so by an extension. Older ones show it by the names of their devices, or of their
+// monitors.
 
 bool has_wayland_extension(const X11Connection& x) {
   const std::string_view name = "XWAYLAND";
@@ -94,6 +101,13 @@ Result<std::shared_ptr<X11Connection>> X11Connection::open(const std::string& di
   }
   std::shared_ptr<X11Connection> opened(new X11Connection(connection, screen));
   opened->prepare_extensions();
+  // Whoever brings the password knows that it is no Wayland. Such a server may be anybody's, and nothing says how long
+  // its lists really are.
+  if (!authority) {
+    opened->belongs_to_wayland_ = has_wayland_extension(*opened) ||
+                                  (opened->has_input_devices_ && has_wayland_devices(*opened)) ||
+                                  (opened->has_monitors_ && has_wayland_monitors(*opened));
+  }
   if (!opened->is_alive()) return tl::unexpected(Failure::system_call(ECONNRESET));
   return opened;
 }
@@ -132,10 +146,6 @@ void X11Connection::prepare_extensions() {
   has_cursor_images_ = has_xfixes;
   has_input_devices_ = has(xcb_input_id);
   has_input_test_ = has(xcb_test_id) && has(xcb_xkb_id);
-  // Servers inside Wayland say so by an extension. Older ones show it by the names of their devices, or of their
-  // monitors.
-  belongs_to_wayland_ = has_wayland_extension(*this) || (has(xcb_input_id) && has_wayland_devices(*this)) ||
-                        (has_monitors_ && has_wayland_monitors(*this));
 }
 
 Result<void> X11Connection::check(xcb_void_cookie_t cookie) const {
