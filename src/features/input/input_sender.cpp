@@ -76,7 +76,6 @@ public:
     if (waiting.display && waiting.display_count == connection_.display_count) display_ = *waiting.display;
     // The end of a talk may have been lost with the connection before, and the host's microphone would stay open.
     if (waiting.has_talked && !voice_.get() && may_ask_for(session::end_of_talk)) {
-      waiting.has_talked = false;
       co_await send_action(session::end_of_talk);
     }
     while (true) {
@@ -115,8 +114,8 @@ private:
       waiting.display = display_;
       waiting.display_count = connection_.display_count;
     } else if (const auto* const action = std::get_if<input::Action>(&request.event)) {
-      co_await ask_for(action->name, request.answer);
       waiting.has_talked |= action->name == "voice:on";
+      co_await ask_for(action->name, request.answer);
     } else if (!connection_.grant.control) {
       request.answer.send(refusal("Keyboard control is not permitted"));
     } else {
@@ -151,8 +150,17 @@ private:
       answer.send(refusal("This action is not available on the remote computer"));
       co_return;
     }
-    if (action == "voice:on") voice_.set(true);
+    // Whoever is told that it failed must not be heard.
+    struct Undo {
+      ~Undo() {
+        if (is_armed) voice.set(false);
+      }
+      async::Cell<bool>& voice;
+      bool is_armed;
+    } undo{voice_, action == "voice:on"};
+    if (undo.is_armed) voice_.set(true);
     co_await send_action(action);
+    undo.is_armed = false;
     answer.send(true);
   }
 

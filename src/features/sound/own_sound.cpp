@@ -31,6 +31,10 @@ async::Awaitable<> play_sound_of_host(LiveConnection connection) {
   // Most sessions are silent.
   std::optional<SecretBytes> packet = co_await packets.receive();
   const AudioPlayback playback = co_await start_audio_playback(connection.core.seat);
+  // What came while the loudspeakers opened would be behind for as long as nothing pauses.
+  while (packets.try_take().value_or(std::nullopt)) {
+  }
+  packet = co_await packets.receive();
   for (; playback && packet; packet = co_await packets.receive()) {
     playback.ring->queue_voice_frame_for_playback(*packet);
   }

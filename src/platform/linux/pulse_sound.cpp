@@ -59,6 +59,7 @@ public:
   struct Found {
     std::string name;
     pa_sample_spec format;
+    pa_channel_map channels;
   };
 
   explicit PulseDevice(Duration patience) : patience_(patience) {}
@@ -84,7 +85,7 @@ public:
     if (!connect(server)) return false;
     const auto found = ask<pa_source_info>(pa_context_get_source_info_by_name, source);
     // Without a microphone the server names what the loudspeakers play.
-    if (!found || (is_microphone && plays_itself_) || !make_stream(found->format, *listener_)) return false;
+    if (!found || (is_microphone && plays_itself_) || !make_stream(*found, *listener_)) return false;
     pa_stream_set_read_callback(stream_, [](auto*, std::size_t, void* self) { of(self).hear(); }, this);
     const pa_buffer_attr buffer = buffer_of(&pa_buffer_attr::fragsize, 40ms);
     // When loudspeakers are unplugged, the server would have those who hear them listen to the microphone instead.
@@ -97,7 +98,7 @@ public:
     const PulseThread::Lock lock(thread_);
     if (!connect(server)) return false;
     const auto found = ask<pa_sink_info>(pa_context_get_sink_info_by_name, "@DEFAULT_SINK@");
-    if (!found || !make_stream(found->format, *player_)) return false;
+    if (!found || !make_stream(*found, *player_)) return false;
     pa_stream_set_write_callback(stream_, [](auto*, std::size_t wanted, void* self) { of(self).play(wanted); }, this);
     pa_buffer_attr buffer = buffer_of(&pa_buffer_attr::tlength, 40ms);
     buffer.prebuf = 0;
@@ -155,19 +156,19 @@ private:
   }
 
   void note(const pa_source_info& info) {
-    found_ = Found{info.name, info.sample_spec};
+    found_ = Found{info.name, info.sample_spec, info.channel_map};
     plays_itself_ = info.monitor_of_sink != PA_INVALID_INDEX;
   }
-  void note(const pa_sink_info& info) { found_ = Found{info.name, info.sample_spec}; }
+  void note(const pa_sink_info& info) { found_ = Found{info.name, info.sample_spec, info.channel_map}; }
 
   /// In the device's own form, where that is one of the two that are known here; the server turns others into the
   /// second.
   template <class User>
-  bool make_stream(pa_sample_spec format, User& user) {
-    format_ = format;
+  bool make_stream(const Found& device, User& user) {
+    format_ = device.format;
     if (format_.format != PA_SAMPLE_S16NE) format_.format = PA_SAMPLE_FLOAT32NE;
     if (!user.begin({.channels = format_.channels, .rate = format_.rate})) return false;
-    stream_ = pa_stream_new(context_, own_name, &format_, nullptr);
+    stream_ = pa_stream_new(context_, own_name, &format_, &device.channels);
     if (stream_ == nullptr) return false;
     pa_stream_set_state_callback(
         stream_,
