@@ -24,7 +24,7 @@ async::Awaitable<> watch_print_spool(LiveConnection connection) {
   constexpr Duration between_looks = 700ms;
   if (!takes_print_jobs(connection)) co_return;
   const auto jobs = connection.session->part<SpooledPrintJobs>();
-  if (!co_await async::blocking([jobs] { return jobs->begin(); })) co_return;
+  co_await async::blocking([jobs] { jobs->begin(); });
   while (true) {
     co_await async::blocking([jobs] { jobs->look(); });
     co_await async::sleep_for(between_looks);
@@ -32,7 +32,7 @@ async::Awaitable<> watch_print_spool(LiveConnection connection) {
 }
 
 async::Awaitable<> send_print_jobs(LiveConnection connection) {
-  constexpr Duration longest_way = 1s;
+  constexpr Duration longest_way = 5s;  // of a piece that has to be sent again
   if (!takes_print_jobs(connection)) co_return;
   const auto jobs = connection.session->part<SpooledPrintJobs>();
   const auto place = session::ConnectionTurns::enter(jobs);
@@ -54,7 +54,7 @@ async::Awaitable<> send_print_jobs(LiveConnection connection) {
           platform::write_message(stderr, "print job dropped: Print job transmission timed out");
         }
       } else {
-        co_await async::race(arrivals, async::after(longest_way));
+        co_await async::race(arrivals, async::after(1s));
       }
     }
   }

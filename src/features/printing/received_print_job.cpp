@@ -23,6 +23,17 @@ std::optional<fs::path> received_jobs_folder() {
   return cache ? std::optional(*cache / "Print") : std::nullopt;
 }
 
+/// Of sessions that are long over.
+void remove_old_jobs(const fs::path& folder) {
+  const auto oldest = fs::file_time_type::clock::now() - std::chrono::hours(24);
+  std::error_code ignored;
+  for (fs::directory_iterator entry(folder, ignored), end; entry != end; entry.increment(ignored)) {
+    std::error_code failed;
+    const auto written = entry->last_write_time(failed);
+    if (!failed && written < oldest) fs::remove(entry->path(), failed);
+  }
+}
+
 std::int64_t unix_milliseconds() {
   using namespace std::chrono;
   return duration_cast<milliseconds>(system_clock::now().time_since_epoch()).count();
@@ -40,6 +51,7 @@ std::string store_received_print_job(BytesView document) {
   const fs::path folder = require(received_jobs_folder(), failed);
   try {
     platform::create_private_folder(folder);
+    remove_old_jobs(folder);
     for (std::int64_t name = unix_milliseconds();; ++name) {
       std::string path = folder / fmt::format("Remote print {}.pdf", name);
       require(is_valid_utf8(path), failed);

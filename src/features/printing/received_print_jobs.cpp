@@ -15,7 +15,9 @@ namespace zelto::features {
 namespace {
 
 constexpr std::size_t most_waiting_jobs = 8;
-constexpr std::size_t most_jobs = 500;  // nobody prints more in a session, but a hostile host could fill the disk
+// Nobody prints more in a session, but a hostile host could fill the disk.
+constexpr std::size_t most_jobs = 500;
+constexpr std::uint64_t most_bytes = std::uint64_t{2} << 30;
 constexpr std::size_t most_sent_again = 8;
 constexpr std::string_view invalid = "Invalid print job";
 
@@ -63,6 +65,8 @@ void ReceivedPrintJobs::store(Waiting waiting) {
     return;
   }
   try {
+    require(document.size() <= most_bytes - stored_, invalid);
+    stored_ += document.size();
     std::string file = store_received_print_job(document);
     files_.update([&](std::vector<std::string>& files) { files.push_back(std::move(file)); });
   } catch (const EngineError&) {

@@ -33,6 +33,7 @@ private:
   std::mutex mutex_;
   std::deque<Waiting> waiting_;
   bool is_storing_ = false;
+  std::uint64_t stored_ = 0;                           // bytes; belongs to whoever stores
   std::deque<std::pair<std::uint64_t, Digest>> last_;  // a host sends again what may have been lost with a connection
   async::Cell<std::vector<std::string>> files_;
 };

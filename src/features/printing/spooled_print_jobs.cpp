@@ -1,9 +1,9 @@
 #include "features/printing/spooled_print_jobs.hpp"
 
 #include <algorithm>
+#include <utility>
 
 #include "base/error.hpp"
-#include "features/printing/received_print_job.hpp"
 #include "platform/folders.hpp"
 
 namespace zelto::features {
@@ -15,12 +15,9 @@ constexpr std::size_t most_waiting_jobs = 8;
 
 SpooledPrintJobs::SpooledPrintJobs() : spool_(platform::print_spool_folder()) {}
 
-bool SpooledPrintJobs::begin() {
+void SpooledPrintJobs::begin() {
   const std::lock_guard lock(spool_mutex_);
-  if (has_begun_) return true;
-  if (!printer_is_installed()) return false;
-  spool_.clear_print_spool();
-  return has_begun_ = true;
+  if (!std::exchange(has_begun_, true)) spool_.clear_print_spool();
 }
 
 void SpooledPrintJobs::look(Instant now) {

@@ -23,8 +23,8 @@ public:
 
   // Both block:
 
-  /// False when there is no printer to print on.
-  bool begin();
+  /// Forgets what was printed before the session. The printer may still come.
+  void begin();
   /// Takes a document that has come, unless too many wait.
   void look(Instant now = SteadyClock::now());
 
