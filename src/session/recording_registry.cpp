@@ -83,7 +83,7 @@ RecordingLease RecordingRegistry::acquire_recording_lease(const Uuid& session, P
     is_permitted = entry.permission() && (take_over || !is_taken);
     if (is_permitted) {
       for (Entry& other : *entries) {
-        if (other.session != session || !other.frames) continue;
+        if (other.session != session || !other.progress) continue;
         other.progress->wants_keyframe = true;
         entry.frames = std::move(other.frames);
         entry.progress = std::move(other.progress);

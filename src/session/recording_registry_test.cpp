@@ -173,6 +173,8 @@ TEST_F(Recordings, pass_to_the_next_connection_of_their_session) {
   third = {};
   while (phase(id_) != R"({"phase":"saved"})") std::this_thread::sleep_for(1ms);
   EXPECT_EQ(content("a"), "123") << "nobody came within the time";
+  const RecordingLease fourth = acquire(id_, true);
+  EXPECT_EQ(phase(id_), R"({"phase":"saved"})") << "and what became of it is still known";
 }
 
 TEST_F(Recordings, are_limited_in_number) {

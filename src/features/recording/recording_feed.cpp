@@ -32,7 +32,12 @@ public:
     if (lease_ || is_over_) return;
     try {
       lease_ = recordings_->acquire_recording_lease(
-          session_->facts.peer_id, [session = session_] { return session->may_continue(); }, true);
+          session_->facts.peer_id,
+          [session = std::weak_ptr<session::Session>(session_)] {
+            const auto held = session.lock();  // what is known of a recording outlives its session
+            return held && held->may_continue();
+          },
+          true);
       renew();
     } catch (const EngineError&) {
       is_over_ = true;  // the session is ending
