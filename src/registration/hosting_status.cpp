@@ -133,9 +133,13 @@ async::Awaitable<> handle(RegistrationState& state, server::Agent message) {
       .device = state.device.enrollment.device,
       .connection_id = state.device.enrollment.connection_id,
       .unattended_access = (co_await state.registration.core.shared->lock())->status.unattended_enabled};
-  co_await async::blocking([agent, computer, command = *std::move(message.command)]() mutable {
-    agent->accept_agent_command(std::move(command), computer);
-  });
+  // It may wait for other applications of this person.
+  state.errands.send([](auto agent, auto computer, auto command) -> async::Awaitable<Errands::Step> {
+    co_await async::blocking([agent, computer, command = std::move(command)]() mutable {
+      agent->accept_agent_command(std::move(command), computer);
+    });
+    co_return [](RegistrationState&) -> async::Awaitable<> { co_return; };
+  }(agent, computer, *std::move(message.command)));
 }
 
 async::Awaitable<> handle(RegistrationState& state, server::DevicePolicy message) {

@@ -8,9 +8,6 @@ namespace zelto::registration {
 /// Prepares the record for a new connection with this id.
 void start_peer_link_handover(PeerSessionRecord& record, const Uuid& session_id, BootInstant now);
 
-/// Whether `session_id` names a new connection whose predecessor still carries the session.
-bool peer_session_has_pending_renewal(SessionLine& line, const Uuid& session_id);
-
 /// Goes back to the connection before, since the new one with this id came to nothing. Gives that id again, or nothing
 /// when there is no way back. Without `renew_again` the session stays on its connection to the end.
 std::optional<Uuid> adopt_renewed_peer_transport(SessionLine& line, const Uuid& session_id, bool renew_again,

@@ -33,6 +33,7 @@ class Limits {
 public:
   void check(const PeerLink& link) {
     const Instant now = SteadyClock::now();
+    if (link.connection().state().get() != rtc::PeerConnectionState::disconnected) last_heard_ = now;
     if (link.stage != Stage::open) {
       require(now - start_ < time_to_open, link.stage == Stage::introduction
                                                ? "The remote transport negotiation expired"
@@ -43,7 +44,6 @@ public:
     require(link.consent->is_active(BootClock::now() + between_looks),
             link.facts().is_host ? "Screen-sharing authorization expired" : "Remote-viewing authorization expired");
     // A host should be free again when its viewer has given up.
-    if (link.connection().state().get() != rtc::PeerConnectionState::disconnected) last_heard_ = now;
     require(now - last_heard_ < longest_silence, "Remote control transport closed");
   }
 
@@ -113,22 +113,23 @@ async::Awaitable<bool> is_told_to_end(const PeerLink& link) {
 }
 
 /// This program itself is at fault, but the session still has to end in order.
-std::string tell_fault(const Uuid& session, const std::exception& fault) {
-  log_beside("diagnostics", fmt::format("session={} fault: {}", session.text(), fault.what()));
+std::string tell_fault(const Uuid& session, std::string_view fault) {
+  log_beside("diagnostics", fmt::format("session={} fault: {}", session.text(), fault));
   return "The session ended because of an unexpected fault";
 }
 
 /// Nothing, or why the connection failed.
 async::Awaitable<std::optional<std::string>> carry(PeerLink& link) {
-  std::optional<std::string> reason;
+  std::optional<std::string> reason, fault;
   try {
     co_await supervise(link);
   } catch (const EngineError& error) {
     reason = error.what();
-  } catch (const std::exception& fault) {
-    reason = tell_fault(link.start.session_id, fault);
+  } catch (const std::exception& error) {
+    fault = error.what();
   }
   co_await async::check_aborted();
+  if (fault) reason = tell_fault(link.start.session_id, *fault);
   // At once: a key that the viewer held would go on repeating.
   co_await link.tasks.stop();
   const auto& flags = link.start.flags;
@@ -168,15 +169,17 @@ async::Awaitable<> run_connection(PeerSessionStart start, std::optional<Prepared
   session::command::PeerEnded end{.session = start.session_id};
 
   if (!flags.stop.is_raised() && session->may_continue()) {
+    std::optional<std::string> fault;
     try {
       const auto link = co_await begin(std::move(start), std::move(prepared));
       end.reason = co_await carry(*link);
     } catch (const EngineError& error) {
       end.reason = error.what();
-    } catch (const std::exception& fault) {
-      end.reason = tell_fault(end.session, fault);
+    } catch (const std::exception& error) {
+      fault = error.what();
     }
     co_await async::check_aborted();
+    if (fault) end.reason = tell_fault(end.session, *fault);
     log_beside("peer", end.reason ? fmt::format("session={} ended with error: {}", end.session.text(), *end.reason)
                                   : fmt::format("session={} ended cleanly", end.session.text()));
   }
