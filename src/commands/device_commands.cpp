@@ -1,6 +1,7 @@
 #include <string>
 
 #include "account/failure_of.hpp"
+#include "async/worker.hpp"
 #include "backend/device_directory.hpp"
 #include "backend/enrolling.hpp"
 #include "backend/staff_tools.hpp"
@@ -11,7 +12,6 @@
 #include "commands/device_records.hpp"
 #include "commands/families.hpp"
 #include "commands/this_device.hpp"
-#include "commands/worker.hpp"
 
 namespace zelto::commands {
 namespace {
@@ -108,7 +108,7 @@ Awaitable<std::uint32_t> register_personal_device(const EngineCore& core, const 
   const auto person = co_await current_account_authorization(core.account);
   require(person.identity.is_personal(), "Set up your Remote account first");
   // It is the account's own identity, so it stays out of the engine's cell: a company must never get to know it.
-  const PublicKey key = co_await on_worker(
+  const PublicKey key = co_await async::on_worker(
       [profile = person.identity.profile] {
         return account::load_enrolled_device_identity(profile, true).public_key();
       },
@@ -149,8 +149,9 @@ std::string this_computer_name(const CommandArgs& args) {
 
 Awaitable<account::IdentitySummary> open_device_identity(const EngineCore& core, const CommandArgs& args) {
   const bool create = arg_bool(args, "create");
-  return on_worker([cell = core.device_identity, create] { return account::open_device_identity(*cell, create); },
-                   "Identity worker failed");
+  return async::on_worker(
+      [cell = core.device_identity, create] { return account::open_device_identity(*cell, create); },
+      "Identity worker failed");
 }
 
 constexpr Command table[] = {

@@ -1,6 +1,7 @@
 #include <string>
 #include <utility>
 
+#include "async/worker.hpp"
 #include "backend/device_directory.hpp"
 #include "backend/enrolling.hpp"
 #include "backend/input_checks.hpp"
@@ -9,7 +10,6 @@
 #include "base/text.hpp"
 #include "commands/asking_person.hpp"
 #include "commands/families.hpp"
-#include "commands/worker.hpp"
 #include "host/signin_screen.hpp"
 #include "platform/helper_program.hpp"
 
@@ -19,7 +19,7 @@ namespace zelto::commands {
 namespace {
 
 Awaitable<> run_helper(platform::CommandLine arguments, const char* sentence = "Administrator step failed") {
-  return on_worker([arguments = std::move(arguments)] { platform::run_elevated_helper(arguments); }, sentence);
+  return async::on_worker([arguments = std::move(arguments)] { platform::run_elevated_helper(arguments); }, sentence);
 }
 
 Awaitable<> remote_printing_set(const CommandArgs& args) {
@@ -44,7 +44,7 @@ json::Value status_now() {
 }
 
 Awaitable<json::Value> signin_screen_status() {
-  return on_worker(status_now, "Administrator step failed");
+  return async::on_worker(status_now, "Administrator step failed");
 }
 
 SecretText checked_computer_name(const SecretText& given) {
@@ -108,7 +108,7 @@ Awaitable<std::uint32_t> signin_screen_enable(const EngineCore& core, const Comm
   const SecretText name = checked_computer_name(given_name);
 
   co_await run_helper({"--signin-provision"});
-  const PublicKey key = co_await on_worker(host::read_machine_identity_public_key, "Administrator step failed");
+  const PublicKey key = co_await async::on_worker(host::read_machine_identity_public_key, "Administrator step failed");
   const Uuid device = co_await signin_screen_device(person, operation.stop, company, name, key);
   const wire::SigninSettings settings = co_await settings_of_host(person, device, key);
   const json::Value install = json::object({{"name", name}, {"settings", json::to_value(settings)}});

@@ -5,9 +5,9 @@
 #include <vector>
 
 #include "account/browser/system_browser.hpp"
+#include "async/worker.hpp"
 #include "base/error.hpp"
 #include "commands/families.hpp"
-#include "commands/worker.hpp"
 #include "features/printing/received_print_job.hpp"
 #include "host/wake_on_lan.hpp"
 #include "media/display_selection.hpp"
@@ -29,7 +29,7 @@ Awaitable<> wake_on_lan(const CommandArgs& args) {
   const auto wake = [addresses = std::move(addresses)] {
     for (const std::string& address : addresses) host::send_wake_on_lan(address);
   };
-  co_await on_worker(wake, "The wake signal could not be sent");
+  co_await async::on_worker(wake, "The wake signal could not be sent");
 }
 
 Awaitable<> open_browser(const CommandArgs& args) {
@@ -50,7 +50,7 @@ Awaitable<json::Value> capture_targets(const EngineCore& core) {
     for (const media::DisplayInfo& display : *displays) targets.push_back(target_of(display));
     return json::Value(std::move(targets));
   };
-  return on_worker(list, "Display discovery failed");
+  return async::on_worker(list, "Display discovery failed");
 }
 
 Awaitable<> copy_connection_id(const EngineCore& core) {
@@ -68,7 +68,7 @@ Awaitable<std::string> print_job(const CommandArgs& args) {
     features::open_received_job(path);
     return "opened";
   };
-  return on_worker(handle, "The print job could not be handled");
+  return async::on_worker(handle, "The print job could not be handled");
 }
 
 Awaitable<json::Value> remote_printing_status() {

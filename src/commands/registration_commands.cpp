@@ -1,9 +1,9 @@
 #include <filesystem>
 
 #include "account/account_authorization.hpp"
+#include "async/worker.hpp"
 #include "base/text.hpp"
 #include "commands/families.hpp"
-#include "commands/worker.hpp"
 #include "platform/computer_name.hpp"
 #include "registration/going_offline.hpp"
 #include "registration/going_online.hpp"
@@ -27,7 +27,7 @@ Awaitable<> remote_register(const EngineCore& core) {
     account::ensure_device_identity_loaded(*own, false);
     return own;
   };
-  auto identity = co_await on_worker(open, "Saved identity could not be loaded");
+  auto identity = co_await async::on_worker(open, "Saved identity could not be loaded");
   co_await registration::connect_device(core, std::move(identity));
 }
 
@@ -44,8 +44,8 @@ std::string chosen_name(const CommandArgs& args) {
 Awaitable<std::uint32_t> rapid_assist_start(const EngineCore& core, const CommandArgs& args) {
   std::string name = chosen_name(args);
   auto identity =
-      co_await on_worker([] { return std::make_shared<IdentityCell>(account::load_rapid_assist_identity()); },
-                         "Rapid Assist identity storage is unavailable");
+      co_await async::on_worker([] { return std::make_shared<IdentityCell>(account::load_rapid_assist_identity()); },
+                                "Rapid Assist identity storage is unavailable");
   co_return co_await registration::start_support_host(core, std::move(name), std::move(identity));
 }
 

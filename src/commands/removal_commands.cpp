@@ -1,12 +1,12 @@
 #include <filesystem>
 #include <system_error>
 
+#include "async/worker.hpp"
 #include "backend/enrollment.hpp"
 #include "base/encoding.hpp"
 #include "commands/asking_person.hpp"
 #include "commands/families.hpp"
 #include "commands/this_device.hpp"
-#include "commands/worker.hpp"
 #include "upkeep/self_removal.hpp"
 
 namespace zelto::commands {
@@ -36,7 +36,7 @@ Awaitable<std::shared_ptr<IdentityCell>> open_personal_identity(Uuid profile) {
     return std::make_shared<IdentityCell>(account::load_enrolled_device_identity(profile, false));
   };
   try {
-    co_return co_await on_worker(open, "Device identity storage is unavailable");
+    co_return co_await async::on_worker(open, "Device identity storage is unavailable");
   } catch (const EngineError&) {
     co_return nullptr;
   }

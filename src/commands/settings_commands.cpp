@@ -5,10 +5,10 @@
 
 #include "account/account_status.hpp"
 #include "account/connection_prefs.hpp"
+#include "async/worker.hpp"
 #include "base/deployment.hpp"
 #include "base/product.hpp"
 #include "commands/families.hpp"
-#include "commands/worker.hpp"
 #include "platform/autostart.hpp"
 #include "platform/log.hpp"
 #include "upkeep/approved_scripts.hpp"
@@ -23,7 +23,7 @@ using account::relay_only_pref;
 
 /// What cannot be found out counts as off: the application needs the other settings all the same.
 Awaitable<bool> starts_with_desktop() try {
-  co_return co_await on_worker(platform::autostart_enabled, "The startup setting is unavailable");
+  co_return co_await async::on_worker(platform::autostart_enabled, "The startup setting is unavailable");
 } catch (const EngineError&) {
   co_return false;
 }
@@ -41,7 +41,7 @@ Awaitable<json::Value> startup_settings(const EngineCore& core) {
 
 Awaitable<> set_autostart(const CommandArgs& args) {
   const bool enable = arg_bool(args, "enabled");
-  co_await on_worker([enable] { platform::set_autostart(enable); }, "Cannot change the startup setting");
+  co_await async::on_worker([enable] { platform::set_autostart(enable); }, "Cannot change the startup setting");
 }
 
 Awaitable<json::Value> set_idle_timeout(const CommandArgs& args) {
@@ -70,7 +70,7 @@ Awaitable<upkeep::DiagnosticsFile> export_diagnostics() {
 }
 
 Awaitable<upkeep::DeviceHealth> device_health() {
-  return on_worker(upkeep::collect_device_health, "Device health task failed");
+  return async::on_worker(upkeep::collect_device_health, "Device health task failed");
 }
 
 std::string legal_url(const CommandArgs& args) {
@@ -95,8 +95,8 @@ std::string legal_url(const CommandArgs& args) {
 
 Awaitable<upkeep::ApprovedScriptRun> run_approved_script(const CommandArgs& args) {
   std::string id(arg_text(args, "id").view());
-  return on_worker([id = std::move(id)] { return upkeep::run_approved_script_by_id(id); },
-                   "Script execution task failed");
+  return async::on_worker([id = std::move(id)] { return upkeep::run_approved_script_by_id(id); },
+                          "Script execution task failed");
 }
 
 constexpr Command table[] = {

@@ -1,5 +1,5 @@
 #include <chrono>
-#include <exception>
+#include <utility>
 
 #include "async/blocking.hpp"
 #include "base/product.hpp"

@@ -71,7 +71,7 @@ async::Awaitable<> log(std::string message) {
 async::Awaitable<> fetch_and_hand_over(UpdateManifest release, std::shared_ptr<Installation> installation) {
   const auto folder = update_work_folder() / release.version;
   const std::filesystem::path installer = co_await download_update(release, folder);
-  // Once begun it goes on without the engine, so it also keeps the books itself.
+  // Once begun it goes on without the engine, so it notes its success itself.
   auto finish = [installation = std::move(installation), installer, version = release.version]() mutable {
     const auto mine = std::move(installation);  // gone when the failure is told: the person may try again at once
     mine->hand_over(installer);
