@@ -132,9 +132,16 @@ static bool sign_in(Viewer* viewer) {
   return tell(viewer, "account_sign_in", arguments) && wait_for_phase(viewer, "account_status", "authenticated");
 }
 
-/* Makes this computer one of yours and puts it online: only such a computer may ask for another one's screen. */
+/*
+ * Puts this computer online: only then may it ask for another one's screen. It has to be one of yours. In a company it
+ * was added before, with `saas_add_this_device`.
+ */
 static bool go_online(Viewer* viewer) {
-  return tell(viewer, "register_personal_device", with_text("name", "Example viewer")) &&
+  cJSON* status = ask(viewer, "account_status", NULL);
+  const cJSON* account = cJSON_GetObjectItemCaseSensitive(status, "account");
+  bool is_personal = cJSON_IsTrue(cJSON_GetObjectItemCaseSensitive(account, "personal"));
+  cJSON_Delete(status);
+  return (!is_personal || tell(viewer, "register_personal_device", with_text("name", "Example viewer"))) &&
          tell(viewer, "remote_register", NULL) && wait_for_phase(viewer, "remote_status", "ready");
 }
 
@@ -326,7 +333,7 @@ static void point(Viewer* viewer, const Window* window, int x, int y) {
 static bool writes_text(const SDL_KeyboardEvent* key) {
   SDL_Event next;
   return (key->keysym.mod & (KMOD_CTRL | KMOD_LALT | KMOD_GUI)) == 0 &&
-         SDL_PeepEvents(&next, 1, SDL_PEEKEVENT, SDL_FIRSTEVENT, SDL_LASTEVENT) == 1 && next.type == SDL_TEXTINPUT;
+         SDL_PeepEvents(&next, 1, SDL_PEEKEVENT, SDL_KEYDOWN, SDL_TEXTINPUT) == 1 && next.type == SDL_TEXTINPUT;
 }
 
 /* SDL numbers the keys as the engine does. Those above are of no standard keyboard. */

@@ -105,6 +105,8 @@ class Engine:
         await self._await("shutdown")
 
     def _reference(self):
+        if not self._engine:
+            raise EngineError("The engine is not running")
         return self._library.zelto_binding_clone(self._engine)
 
     async def _await(self, method, *arguments):

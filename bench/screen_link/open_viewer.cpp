@@ -29,6 +29,9 @@ void open_viewer(const std::string& viewer) {
   platform::WatchedProgram window({viewer, std::to_string(host.number()), home.folder() / "viewer"},
                                   {.environment = {{"PATH", fmt::format("{}:{}", programs.string(), getenv("PATH"))}}});
   tell("A window opens with the screen of another computer. Type and click there; close it to end.");
+  while (host.status()["phase"].text() != "incoming") {
+    if (window.wait(50ms)) return tell("It ended before it asked for the screen.");
+  }
   test::agree_to_request(host);
   while (!window.wait(50ms)) screen.show_typed_text();
   require(window.wait(0s) == 0, "The viewer did not end well");
