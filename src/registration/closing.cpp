@@ -42,9 +42,9 @@ async::Awaitable<> colleague_has_left(RegistrationState& state, PeerSessionRecor
   co_await show_colleagues(state);
 }
 
-/// What the person here allows stays the same when the sides change and change back.
+/// What the person here allows stays the same when the sides change and change back, but not in another session.
 std::optional<session::Decision> grants_to_keep(const RegistrationState& state, const PeerSessionRecord& record) {
-  if (record.is_host && !record.switched_sides) return record.grants;
+  if (!record.switched_sides) return record.is_host ? std::optional(record.grants) : std::nullopt;
   const auto& context = state.switch_context;
   return context && context->peer_key == record.verified_peer ? context->grants : std::nullopt;
 }

@@ -213,6 +213,21 @@ TEST_F(SessionRoad, the_two_sides_can_change_places_and_back) {
   EXPECT_FALSE(viewer.status().sessions.at(0).switched || host.status().switched);
 }
 
+TEST_F(SessionRoad, who_agreed_in_one_session_is_asked_in_the_next) {
+  run(session::request_side_switch(viewer.registration.core, begin()));
+  expect(host, "active: active");
+  host.close(host.status().sessions.at(0).id);
+  expect_closed();
+
+  host.request(back_office);
+  expect(viewer, "incoming");
+  viewer.decide(true);
+  expect(host, "active: active");
+  expect(viewer, "active");
+  run(session::request_side_switch(viewer.registration.core, *viewer.status().session));
+  expect(host, "incoming");
+}
+
 TEST_F(SessionRoad, a_restart_of_the_service_leaves_sessions_alone) {
   const Uuid session = begin();
   control("cut", R"({"host":200000001})");
