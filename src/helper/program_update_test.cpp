@@ -35,9 +35,12 @@ TEST_F(ProgramUpdate, puts_the_new_program_in_place_and_starts_it) {
   update();
   EXPECT_EQ(installed() + log(), "old") << "it is no newer one";
 
+  std::ofstream opened_by_others(platform::signin_program_folder() / ".zelto-remote-signin.new");
   publish();
   update();
   EXPECT_EQ(installed(), "new");
+  opened_by_others << "theirs" << std::flush;
+  EXPECT_EQ(installed(), "new") << "only the system writes what the system runs";
   EXPECT_THAT(started(), HasSubstr("restart ZeltoRemoteSignIn"));
   EXPECT_THAT(log(), HasSubstr(" updating always-on access 2.2.9 -> 2.3.0\n"));
   EXPECT_THAT(log(), EndsWith(" always-on program replaced\n"));

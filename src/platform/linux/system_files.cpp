@@ -1,6 +1,7 @@
 #include "platform/system_files.hpp"
 
 #include <fcntl.h>
+#include <sys/sendfile.h>
 #include <sys/stat.h>
 #include <unistd.h>
 
@@ -20,6 +21,18 @@ bool take_over(const std::filesystem::path& file) {
 bool set_rights(const std::filesystem::path& file, int kind, mode_t rights) {
   const Descriptor opened(::open(file.c_str(), O_RDONLY | O_NOFOLLOW | O_NONBLOCK | O_CLOEXEC | kind));
   return opened >= 0 && ::fchmod(opened, rights) == 0;
+}
+
+/// Nobody else can open the copy, whatever they may do with the original.
+bool copy_for_system(const std::filesystem::path& original, const std::filesystem::path& copy) {
+  ::unlink(copy.c_str());  // left by an attempt that was stopped
+  const Descriptor from(::open(original.c_str(), O_RDONLY | O_CLOEXEC));
+  const Descriptor to(::open(copy.c_str(), O_WRONLY | O_CREAT | O_EXCL | O_CLOEXEC, 0600));
+  if (from < 0 || to < 0) return false;
+  constexpr std::size_t piece = 1 << 30;
+  ssize_t copied = 1;
+  while (copied > 0) copied = ::sendfile(to, from, nullptr, piece);
+  return copied == 0;
 }
 
 bool flush(const std::filesystem::path& file) {
@@ -60,8 +73,7 @@ bool replace_program(const std::filesystem::path& copy, const std::filesystem::p
   // Always under one name, so that an attempt that was stopped never takes room for good.
   const std::filesystem::path fresh = copy.parent_path() / ("." + copy.filename().string() + ".new");
   std::error_code failure;
-  std::filesystem::copy_file(program, fresh, std::filesystem::copy_options::overwrite_existing, failure);
-  const bool is_whole = !failure && set_rights(fresh, 0, 0755) && flush(fresh);
+  const bool is_whole = copy_for_system(program, fresh) && set_rights(fresh, 0, 0755) && flush(fresh);
   if (is_whole) std::filesystem::rename(fresh, copy, failure);
   if (is_whole && !failure) return flush(copy.parent_path());
   std::filesystem::remove(fresh, failure);
