@@ -23,6 +23,16 @@ constexpr std::size_t most_waiting_requests = 256;
 constexpr std::size_t most_unanswered_packets = 64;
 constexpr std::size_t longest_action = 40;
 
+/// Without these the host would hold on to a key, or take the next click for another place. They are sent however late
+/// it is.
+bool must_arrive(const wire::InputEvent& event) {
+  if (const auto* const key = std::get_if<input::Key>(&event)) return !key->down;
+  if (const auto* const button = std::get_if<input::Button>(&event)) return !button->down;
+  if (const auto* const click = std::get_if<input::ButtonClick>(&event)) return !click->down;
+  return std::holds_alternative<input::ReleaseAll>(event) || std::holds_alternative<input::Position>(event) ||
+         session::is_end_of_talk(event);
+}
+
 /// What the application wants sent. It waits here while one connection takes over from another. A part of the session.
 class InputLine : public session::ConnectionTurns {
 public:
@@ -35,6 +45,7 @@ public:
     std::optional<std::uint16_t> display;
     std::uint16_t display_count = 0;
     bool has_talked = false;
+    bool is_in_doubt = false;  // whether the host got all that the connection before sent
 
     void take_arrived() {
       while (requests.size() < most_waiting_requests) {
@@ -78,6 +89,12 @@ public:
     if (waiting.has_talked && !voice_.get() && may_ask_for(session::end_of_talk)) {
       co_await send_action(session::end_of_talk);
     }
+    if (std::exchange(waiting.is_in_doubt, false)) waiting.requests.push_front({.event = input::ReleaseAll{}});
+    const struct Doubt {
+      ~Doubt() { waiting.is_in_doubt |= unanswered.size() > 0; }
+      InputLine::Waiting& waiting;
+      const UnansweredInput& unanswered;
+    } doubt{waiting, *unanswered_};
     while (true) {
       waiting.take_arrived();
       const bool has_room = unanswered_->size() < most_unanswered_packets;
@@ -107,7 +124,7 @@ public:
 private:
   async::Awaitable<> send(InputRequest request, InputLine::Waiting& waiting) {
     const Instant now = SteadyClock::now();
-    if (now >= request.deadline && !session::is_end_of_talk(request.event)) {
+    if (now >= request.deadline && !must_arrive(request.event)) {
       request.answer.send(refusal("The input command expired"));
     } else if (const auto* const selection = std::get_if<input::SelectDisplay>(&request.event)) {
       co_await select_display(selection->index, request.answer);

@@ -1,9 +1,12 @@
 #include <gmock/gmock.h>
 
+#include <csignal>
+
 #include "peer/session/played_session.hpp"
 #include "platform/scripted/watcher_window.hpp"
 #include "session/input_delivery.hpp"
 #include "session/status_snapshot.hpp"
+#include "support/own_network.hpp"
 
 namespace zelto::peer {
 namespace {
@@ -39,6 +42,16 @@ protected:
     } catch (const EngineError& error) {
       return error.what();
     }
+  }
+
+  /// What the host holds down, once it is this or time is up.
+  std::vector<std::string> wait_for_held(const std::vector<std::string>& wanted) const {
+    std::vector<std::string> held = window_.held_down();
+    for (const Instant end = SteadyClock::now() + 5s; held != wanted && SteadyClock::now() < end;) {
+      std::this_thread::sleep_for(10ms);
+      held = window_.held_down();
+    }
+    return held;
   }
 
   PlayedSession session_;
@@ -103,6 +116,20 @@ TEST_F(RemoteHands, let_go_when_the_session_ends_in_the_middle_of_a_text) {
   session_.viewer.session->end();
 }
 
+TEST_F(RemoteHands, let_go_and_point_also_where_the_desktop_hung) {
+  connect();
+  give(input::Key{224, true});
+  window_.wait_for_events(1);
+  ::kill(session_.screen->process(), SIGSTOP);
+  for (int i = 0; i < 64; ++i) give(input::Wheel{0, 120});  // no more are sent without an answer
+  give(input::Position{65535, 65535});
+  give(input::Key{224, false});
+  std::this_thread::sleep_for(2100ms);
+  ::kill(session_.screen->process(), SIGCONT);
+  EXPECT_THAT(wait_for_held({}), IsEmpty());
+  EXPECT_THAT(window_.events_until([](const auto&) { return true; }), Contains("pointer 1279,799"));
+}
+
 TEST_F(RemoteHands, see_what_the_pointer_is_for) {
   auto first = connect();
   const auto is_shown = [&](const std::string& shape) {
@@ -134,6 +161,35 @@ TEST_F(RemoteHands, ask_for_what_the_host_offers) {
   }
   ASSERT_TRUE(offer);
   EXPECT_EQ(offer->second, "ab12-cd34-ef56");
+}
+
+struct OwnNetwork {
+  OwnNetwork() { test::enter_own_network(); }
+};
+
+class HandsOnABadLine : OwnNetwork, public RemoteHands {
+protected:
+  /// Only connections that begin later get anything across.
+  static void cut_line() {
+    tell_network("nft 'add table inet cut; add chain inet cut input { type filter hook input priority 0; }'");
+    tell_network(
+        "for port in $(ss -Huan | awk '{print $4}' | sed 's/.*://'); do nft add rule inet cut input udp dport $port "
+        "drop; done");
+  }
+
+private:
+  static void tell_network(const char* words) { ASSERT_EQ(std::system(words), 0); }
+};
+
+TEST_F(HandsOnABadLine, hold_nothing_that_the_person_has_let_go) {
+  auto first = connect();
+  give(input::Key{225, true});
+  window_.wait_for_events(1);
+  cut_line();
+  give(input::Key{225, false});
+  auto second = session_.connect(&first);
+  EXPECT_THAT(wait_for_held({}), IsEmpty());
+  EXPECT_FALSE(second.host.flags.done.is_raised());
 }
 
 /// The host has two displays.
