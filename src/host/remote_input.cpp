@@ -3,6 +3,7 @@
 #include <atomic>
 
 #include "async/blocking.hpp"
+#include "async/race.hpp"
 #include "base/overloaded.hpp"
 #include "host/input_injector.hpp"
 #include "session/viewer_choices.hpp"
@@ -10,6 +11,7 @@
 namespace zelto::host {
 namespace {
 
+using namespace std::chrono_literals;
 using session::LiveConnection;
 
 /// No viewer sends more before the first is answered.
@@ -94,6 +96,26 @@ bool is_posted(const InputSessionResult& result, bool viewer_knows_results) {
   return !viewer_knows_results;
 }
 
+/// The key that the desktop repeats as long as it is down: the last one that was pressed, unless it is a modifier.
+class RepeatedKey {
+public:
+  void note(const wire::Input& packet) {
+    constexpr std::uint16_t first_modifier = 224;
+    const auto* const key = std::get_if<wire::input::Key>(&packet);
+    if (key != nullptr && key->down && key->usage < first_modifier) {
+      usage_ = key->usage;
+    } else if (std::holds_alternative<wire::input::ReleaseAll>(packet) || (key != nullptr && key->usage == usage_)) {
+      usage_.reset();
+    }
+  }
+
+  bool is_down() const { return usage_.has_value(); }
+  wire::input::Key release() { return {*std::exchange(usage_, std::nullopt), false}; }
+
+private:
+  std::optional<std::uint16_t> usage_;
+};
+
 }  // namespace
 
 async::Awaitable<> take_remote_input(LiveConnection connection) {
@@ -104,8 +126,20 @@ async::Awaitable<> take_remote_input(LiveConnection connection) {
     require(sent != async::Sent::full, "The viewer sent input without waiting for answers");
   });
   const std::shared_ptr<Hands> hands = co_await share_hands(connection);
-  while (const auto record = co_await packets.receive()) {
+  const bool reports = connection.peer_can("vrate");
+  RepeatedKey repeated;
+  while (true) {
+    // Who reports on the picture does so every second. When nothing comes, the viewer may have let go, and one press of
+    // Delete would become a hundred.
+    const Instant silent_from = connection.records->last_received() + 1500ms;
+    const bool is_silent = SteadyClock::now() >= silent_from;
+    if (is_silent && repeated.is_down()) co_await hands->inject(connection, repeated.release());
+    auto ready = co_await async::race(packets, async::when(repeated.is_down(), async::at(silent_from)));
+    if (ready.index() == 1) continue;
+    const auto& record = std::get<0>(ready);
+    if (!record) break;
     auto packet = require(wire::decode_input_packet(*record), wire::input_packet_error_text);
+    if (reports) repeated.note(packet);
     const bool posted =
         is_posted(co_await hands->inject(connection, std::move(packet)), connection.peer_knows_input_results);
     const async::Sent sent =

@@ -15,6 +15,7 @@ using namespace std::chrono_literals;
 using testing::Contains;
 using testing::ElementsAre;
 using testing::IsEmpty;
+using testing::SizeIs;
 using testing::StartsWith;
 namespace input = wire::input;
 
@@ -180,6 +181,17 @@ protected:
 private:
   static void tell_network(const char* words) { ASSERT_EQ(std::system(words), 0); }
 };
+
+TEST_F(HandsOnABadLine, repeat_no_key_without_end) {
+  const auto ends = connect();
+  give(input::Key{42, true});
+  std::this_thread::sleep_for(2500ms);
+  EXPECT_THAT(window_.held_down(), SizeIs(1)) << "the person holds it";
+  cut_line();
+  give(input::Key{42, false});
+  EXPECT_THAT(wait_for_held({}), IsEmpty());
+  EXPECT_FALSE(ends.host.flags.done.is_raised());
+}
 
 TEST_F(HandsOnABadLine, hold_nothing_that_the_person_has_let_go) {
   auto first = connect();
