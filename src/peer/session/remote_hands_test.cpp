@@ -1,7 +1,9 @@
 #include <gmock/gmock.h>
 
 #include <csignal>
+#include <future>
 
+#include "base/text.hpp"
 #include "peer/session/played_session.hpp"
 #include "platform/scripted/watcher_window.hpp"
 #include "session/input_delivery.hpp"
@@ -101,6 +103,20 @@ TEST_F(RemoteHands, keep_a_key_down_while_another_connection_takes_over) {
   give(input::Key{4, false});
   EXPECT_EQ(give(input::ReleaseAll{}), "posted");
   EXPECT_THAT(window_.wait_for_events(4), ElementsAre("key Shift_L", "key A", "key release A", "key release Shift_L"));
+}
+
+TEST_F(RemoteHands, finish_a_text_while_another_connection_takes_over) {
+  auto first = connect();
+  platform::WatcherWindow busy(session_.screen->display(), {.answers_pings = false});  // typing takes long there
+  std::string long_text;
+  for (char32_t letter = 0x400; letter < 0x580; ++letter) append_character(long_text, letter);
+  auto told = std::async(std::launch::async, [&] { return give(text(long_text)); });
+  busy.wait_for_events(1);
+  auto second = session_.connect(&first);
+  for (std::uint32_t color = 0; told.wait_for(10ms) != std::future_status::ready;)
+    busy.paint({0, 0, 1280, 800}, ++color);
+  EXPECT_EQ(told.get(), "posted");
+  EXPECT_EQ(busy.wait_for_text(long_text.size()), long_text);
 }
 
 TEST_F(RemoteHands, let_go_when_the_session_ends_in_the_middle_of_a_text) {

@@ -18,7 +18,7 @@ bool starts_stream(const VideoUnit& unit) {
 }  // namespace
 
 ViewerScreen::ViewerScreen(const session::PeerSessionStart& start)
-    : session_(start.session->facts.peer_id), stream_(start.session_id), delivery_(start.video) {}
+    : session_(start.session->facts.peer_id), stream_(start.session_id), flags_(start.flags), delivery_(start.video) {}
 
 void ViewerScreen::set_control(std::shared_ptr<ControlLink> control, WantedReports reports) {
   control_ = std::move(control);
@@ -39,10 +39,16 @@ async::Awaitable<> ViewerScreen::show(async::QueueReceiver<rtc::RemoteTrack> tra
       continue;
     }
     needs_keyframe_ = false;
-    if (is_compressed_) {
-      pass_on(unit);
-    } else if (auto picture = co_await video_->decode(std::move(unit))) {
-      show_picture(std::move(*picture));
+    std::optional<ReceivedPicture> picture;
+    if (!is_compressed_) {
+      picture = co_await video_->decode(std::move(unit));
+      if (!picture) continue;
+    }
+    try {
+      picture ? show_picture(std::move(*picture)) : pass_on(unit);
+    } catch (const EngineError&) {
+      if (!flags_.hold_end.get()) throw;
+      co_return;  // another connection shows the pictures now, while this one still carries what was typed
     }
   }
 }

@@ -17,7 +17,7 @@ public:
 
   // Tasks:
 
-  /// Goes on until there are no more pictures, with an `EngineError`.
+  /// Goes on until another connection shows the pictures, or until there are no more, with an `EngineError`.
   async::Awaitable<> show(async::QueueReceiver<rtc::RemoteTrack> tracks);
   /// Gets key frames for those who cannot go on without.
   async::Awaitable<> serve_requests();
@@ -46,6 +46,7 @@ private:
 
   const Uuid session_;
   const Uuid stream_;
+  const session::ConnectionFlags flags_;
   const std::shared_ptr<session::VideoDeliveryState> delivery_;
   const std::shared_ptr<session::ReceivedVideo> witnesses_ = std::make_shared<session::ReceivedVideo>();
   std::shared_ptr<ViewerVideo> video_;
