@@ -1,6 +1,7 @@
 #include <chrono>
 
 #include "registration/connection_launch.hpp"
+#include "registration/failed_renewal.hpp"
 #include "registration/handlers.hpp"
 #include "registration/link_handover.hpp"
 #include "registration/peer_identity.hpp"
@@ -156,9 +157,9 @@ async::Awaitable<> handle(RegistrationState& state, server::Accepted message) {
     require(state.recent_session_ids.contains(message.session, state.now().instant), "Unexpected accepted invitation");
     co_return;
   }
-  co_await accept(
-      state, *record,
-      {message.session, message.nonce, std::move(message.controller_identity), std::move(message.host_identity)});
+  Announcement announcement{message.session, message.nonce, std::move(message.controller_identity),
+                            std::move(message.host_identity)};
+  co_await give_up_at_failure(state, message.session, accept(state, *record, std::move(announcement)));
 }
 
 async::Awaitable<> handle(RegistrationState& state, server::Restarted message) {
@@ -176,9 +177,9 @@ async::Awaitable<> handle(RegistrationState& state, server::Restarted message) {
   if (!co_await show_renewal(state, *record)) {
     co_return co_await end_session(state, message.session, "This session has already closed");
   }
-  co_await accept(
-      state, *record,
-      {message.session, message.nonce, std::move(message.controller_identity), std::move(message.host_identity)});
+  Announcement announcement{message.session, message.nonce, std::move(message.controller_identity),
+                            std::move(message.host_identity)};
+  co_await give_up_at_failure(state, message.session, accept(state, *record, std::move(announcement)));
 }
 
 }  // namespace zelto::registration

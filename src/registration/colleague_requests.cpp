@@ -27,18 +27,6 @@ bool has_room_for(const RegistrationState& state, std::uint32_t connection) {
          std::ranges::find(colleagues, connection, &PeerSessionRecord::peer_connection_id) == colleagues.end();
 }
 
-/// The requester's key, if the signed identity is sound and that of the requester.
-std::optional<PublicKey> verified_key(const RegistrationState& state, const server::Consent& request) {
-  const auto& ticket = request.requester_identity;
-  if (!ticket || ticket->identity.profile != request.requester) return std::nullopt;
-  try {
-    return verify_requester_identity(*ticket, request.requester_connection, state.device.enrollment.identity, true,
-                                     state.device.authority_keys);
-  } catch (const EngineError&) {
-    return std::nullopt;
-  }
-}
-
 /// Sees what the technician sees, and nothing more is allowed yet.
 PeerSessionRecord colleague_record(const server::Consent& request, const PublicKey& key, const PeerSessionRecord& main,
                                    BootInstant now) {
@@ -81,7 +69,7 @@ async::Awaitable<> handle_joining_colleague(RegistrationState& state, server::Co
                           request.requester_connection != joining.inviter_connection;
   const bool is_taken = request.unattended || state.device.ticket.version != wire::startup_host_ticket;
   const auto key = is_invited && is_taken && has_room_for(state, request.requester_connection)
-                       ? verified_key(state, request)
+                       ? verified_key(request, state.device)
                        : std::nullopt;
   if (!key) co_return co_await answer(state, request.session, false);
 
@@ -103,7 +91,7 @@ async::Awaitable<> handle_second_viewer(RegistrationState& state, server::Consen
   const bool may_come = main != nullptr && request.unattended &&
                         request.requester_connection != main->peer_connection_id &&
                         has_room_for(state, request.requester_connection);
-  const auto key = may_come ? verified_key(state, request) : std::nullopt;
+  const auto key = may_come ? verified_key(request, state.device) : std::nullopt;
   if (!key) co_return co_await answer(state, request.session, false);
   co_await admit_unattended(state, colleague_record(request, *key, *main, state.now().instant), main->grants.control);
 }

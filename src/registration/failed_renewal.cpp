@@ -4,6 +4,7 @@
 
 #include "registration/diagnostic_line.hpp"
 #include "registration/link_handover.hpp"
+#include "registration/session_end.hpp"
 
 namespace zelto::registration {
 
@@ -21,6 +22,22 @@ async::Awaitable<bool> give_up_renewal(RegistrationState& state, Uuid session_id
     co_await state.send(wire::client::Close{session_id});
   }
   co_return true;
+}
+
+async::Awaitable<> give_up_connection(RegistrationState& state, Uuid session_id, std::string reason) {
+  if (!co_await give_up_renewal(state, session_id, reason)) co_await end_session(state, session_id, std::move(reason));
+}
+
+async::Awaitable<> give_up_at_failure(RegistrationState& state, Uuid session_id, async::Awaitable<> step) {
+  std::string failure;
+  try {
+    co_return co_await std::move(step);
+  } catch (const SessionError&) {
+    throw;  // the line to the service is at fault
+  } catch (const EngineError& error) {
+    failure = error.what();
+  }
+  co_await give_up_connection(state, session_id, std::move(failure));
 }
 
 }  // namespace zelto::registration

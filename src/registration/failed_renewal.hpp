@@ -10,4 +10,10 @@ namespace zelto::registration {
 /// is not possible, since there was none or it has ended.
 async::Awaitable<bool> give_up_renewal(RegistrationState& state, Uuid session_id, std::string reason);
 
+/// This one connection will not come about: the one before carries on, or the session ends.
+async::Awaitable<> give_up_connection(RegistrationState& state, Uuid session_id, std::string reason);
+
+/// Takes a step towards a connection. What is wrong with it concerns this connection alone.
+async::Awaitable<> give_up_at_failure(RegistrationState& state, Uuid session_id, async::Awaitable<> step);
+
 }  // namespace zelto::registration

@@ -94,19 +94,15 @@ async::Awaitable<> handle_request(RegistrationState& state, server::Consent requ
     co_await state.send(wire::client::Ice{request.session});
     state.relay_requests.mark_early(request.session, state.now().instant);
   }
-  require(request.requester_identity.has_value(), "The invitation has no signed requester identity");
-  const wire::DeviceTicket& ticket = *request.requester_identity;
-  const PublicKey key = verify_requester_identity(ticket, request.requester_connection,
-                                                  state.device.enrollment.identity, true, state.device.authority_keys);
-  if (!takes_request(state, request.unattended)) co_return co_await decline(state, request.session);
-  require(ticket.identity.profile == request.requester, "The requester account does not match its signed identity");
+  const auto key = verified_key(request, state.device);
+  if (!key || !takes_request(state, request.unattended)) co_return co_await decline(state, request.session);
 
   std::optional<UnattendedDisplay> display;
   if (request.unattended) {
     display = co_await choose_unattended_display(state);
     if (!display) co_return co_await decline(state, request.session);
   }
-  co_await ask_person(state, host_record(request, key, state.now().instant), request.requester, request.unattended,
+  co_await ask_person(state, host_record(request, *key, state.now().instant), request.requester, request.unattended,
                       "Incoming request: choose a source and Accept or Reject");
   if (!display) co_return;
   if (co_await accept_without_asking(state, {.session = request.session,

@@ -100,6 +100,35 @@ TEST_F(Interruptions, end_one_session_and_leave_the_others_alone) {
   }
 }
 
+TEST_F(Interruptions, by_messages_that_cannot_be_true_leave_the_others_alone) {
+  const auto meet = [&] {
+    session_ = viewer.request(front_desk);
+    expect(host, "incoming");
+    host.decide(true);
+  };
+  const auto somebody_else_asks = [&] { host.request(back_office); };
+  const std::pair<const char*, std::function<void()>> cases[] = {
+      {R"({"type":"accepted","alter":["host_identity","signature",63],"times":2})", meet},
+      {R"({"type":"ice","members":{"lease":{"expires_at":0,"servers":[]}},"times":4})", meet},
+      {R"({"type":"consent","alter":["requester_identity","signature",9]})", somebody_else_asks},
+  };
+  for (const auto& [fault, begin] : cases) {
+    control("connection_fault", fault);
+    begin();
+    EXPECT_TRUE(eventually([&] { return control("sessions") == json::Value(1); })) << fault;
+    control("clear_connection_faults");
+    expect_end(fault);
+  }
+
+  meet();
+  EXPECT_TRUE(eventually([&] { return is_running(); }));
+  const json::Value changed = control("ticket", R"({"device":"Front desk","email":"ada@example.com"})");
+  control("say", fmt::format(R"({{"host":200000002,"message":{{"type":"peer_renewed","session":"{}","identity":{}}}}})",
+                             host.status().session->text(), json::write(changed).view()));
+  EXPECT_TRUE(eventually([&] { return !is_running(); })) << "there is somebody else now";
+  expect_end("another account");
+}
+
 class SpoiledMessages : public RoadTest {
 protected:
   SpoiledMessages() {

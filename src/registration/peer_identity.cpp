@@ -34,6 +34,17 @@ PublicKey verify_requester_identity(const wire::DeviceTicket& ticket, std::uint3
   return ticket.public_key;
 }
 
+std::optional<PublicKey> verified_key(const wire::server::Consent& request, const VerifiedDevice& own) {
+  const auto& ticket = request.requester_identity;
+  if (!ticket || ticket->identity.profile != request.requester) return std::nullopt;
+  try {
+    return verify_requester_identity(*ticket, request.requester_connection, own.enrollment.identity, true,
+                                     own.authority_keys);
+  } catch (const EngineError&) {
+    return std::nullopt;
+  }
+}
+
 PublicKey verify_switched_side_identity(const wire::DeviceTicket& ticket, std::uint32_t connection_id,
                                         const wire::DeviceTicket& known, std::span<const PublicKey> authority_keys) {
   verify_proof(ticket, authority_keys);

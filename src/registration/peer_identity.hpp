@@ -5,6 +5,7 @@
 #include "backend/staff_identity.hpp"
 #include "registration/peer_session_record.hpp"
 #include "registration/verified_device.hpp"
+#include "wire/server_message.hpp"
 
 /// Who stands at the other side. Each check throws an `EngineError` when it is not who it should be.
 namespace zelto::registration {
@@ -25,6 +26,9 @@ PublicKey verify_switched_side_identity(const wire::DeviceTicket& ticket, std::u
 /// One of the two, as the session was begun.
 PublicKey verify_peer_identity(const wire::DeviceTicket& ticket, const PeerSessionRecord& record,
                                const VerifiedDevice& own);
+
+/// The key of somebody who asks for a session with this computer, if the signed identity is sound and theirs.
+std::optional<PublicKey> verified_key(const wire::server::Consent& request, const VerifiedDevice& own);
 
 /// Two tickets and the number with which the service announces an accepted session.
 struct SessionProof {

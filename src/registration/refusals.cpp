@@ -86,11 +86,6 @@ async::Awaitable<> refuse_request(RegistrationState& state, PendingRequest reque
                                  text_for_request(code, !state.line.further_sessions.empty()));
 }
 
-/// Ends the session that gets no relays, unless it can go on as before.
-async::Awaitable<> refuse_lease(RegistrationState& state, Uuid session) {
-  if (!co_await give_up_renewal(state, session, no_relay)) co_await end_session(state, session, no_relay);
-}
-
 /// The relays of a session that is not accepted yet can be asked for once more after that.
 async::Awaitable<bool> forget_early_lease(RegistrationState& state) {
   const auto session = state.relay_requests.take_refused();
@@ -120,8 +115,7 @@ bool take_refused_resumption(RegistrationState& state) {
 bool is_outdated(RegistrationState& state, ServiceErrorCode code) {
   const BootInstant now = state.now().instant;
   if (code == ServiceErrorCode::forbidden) {
-    const auto stopped_at = std::exchange(state.local_stop_at, std::nullopt);
-    return stopped_at && now - *stopped_at < 15s;
+    return state.local_stop_at && now - *state.local_stop_at < 15s;
   }
   return code == ServiceErrorCode::invalid && state.line.is_empty() && state.ready_at && now - *state.ready_at < 15s;
 }
@@ -161,17 +155,20 @@ async::Awaitable<> handle(RegistrationState& state, server::Error message) {
 
   const auto& main = state.line.main_session;
   if (main && main->binding && !state.authorization_deadline) {
-    co_return co_await refuse_lease(state, main->session_id());
+    co_return co_await give_up_connection(state, main->session_id(), no_relay);
   }
   if (std::exchange(state.authorization_deadline, std::nullopt)) {
     throw session_error_from_message("Device authorization renewal was refused; reconnecting");
   }
   const auto& sessions = state.line.further_sessions;
   const auto waiting = std::ranges::find_if(sessions, waits_for_lease);
-  if (waiting != sessions.end()) co_return co_await refuse_lease(state, waiting->session_id());
+  if (waiting != sessions.end()) co_return co_await give_up_connection(state, waiting->session_id(), no_relay);
   const auto& colleagues = state.colleague_sessions;
   const auto colleague = std::ranges::find_if(colleagues, waits_for_lease);
   if (colleague != colleagues.end()) co_return co_await stop_colleague(state, colleague->session_id(), no_relay);
+  // A session that gets no new keys yet goes on, and asks again.
+  const auto is_renewed = [](const PeerSessionRecord& record) { return record.renewal_attempted_at.has_value(); };
+  if (std::ranges::any_of(sessions, is_renewed)) co_return;
   if (code != ServiceErrorCode::busy) {
     throw EngineError("Connection service rejected an operation: " + wire::name_of(code));
   }

@@ -153,9 +153,8 @@ TEST_F(Refusals, of_a_session_that_has_ended_meanwhile_touch_nothing_else) {
 
 TEST_F(Refusals, that_come_late_are_no_surprise) {
   state.local_stop_at = state.now().instant - 14s;
-  EXPECT_EQ(refuse(ServiceErrorCode::forbidden), "");
+  for (int i = 0; i < 2; ++i) EXPECT_EQ(refuse(ServiceErrorCode::forbidden), "") << "of several things that ended here";
   EXPECT_EQ(refuse(ServiceErrorCode::invalid), "") << "just registered";
-  EXPECT_EQ(refuse(ServiceErrorCode::forbidden), "Connection service rejected an operation: Forbidden");
   state.local_stop_at = state.now().instant - 15s;
   EXPECT_EQ(refuse(ServiceErrorCode::forbidden), "Connection service rejected an operation: Forbidden");
   state.ready_at = state.now().instant - 15s;
@@ -165,6 +164,14 @@ TEST_F(Refusals, that_come_late_are_no_surprise) {
   EXPECT_EQ(refuse(ServiceErrorCode::busy), "");
   EXPECT_GE(SteadyClock::now() - begin, 1s);
   EXPECT_EQ(state.busy_backoff, 2s);
+}
+
+TEST_F(Refusals, of_new_keys_leave_the_session_alone) {
+  PeerSessionRecord& record = state.line.further_sessions.emplace_back(accepted_session(false));
+  record.binding.reset();
+  EXPECT_EQ(refuse(ServiceErrorCode::unavailable), "Connection service rejected an operation: Unavailable");
+  record.renewal_attempted_at = state.now().instant;
+  EXPECT_EQ(refuse(ServiceErrorCode::unavailable), "");
 }
 
 TEST_F(Refusals, the_person_is_asked_where_nobody_is_let_in_unseen) {

@@ -30,11 +30,6 @@ struct Launch {
   bool has_begun = false;
 };
 
-/// This one connection will not come about: the one before carries on, or the session ends.
-async::Awaitable<> give_up_connection(RegistrationState& state, Uuid session, std::string reason) {
-  if (!co_await give_up_renewal(state, session, reason)) co_await end_session(state, session, std::move(reason));
-}
-
 async::Awaitable<> begin(RegistrationState& state, std::shared_ptr<Launch> launch) {
   const Uuid session = launch->start.session_id;
   PeerSessionRecord* record = state.line.find_connection(session);
@@ -89,6 +84,7 @@ async::Awaitable<bool> find_place(const RegistrationState& state, PeerSessionSta
 }
 
 async::Awaitable<> connect(RegistrationState& state, PeerSessionRecord& record, wire::IceLease lease) {
+  check_relay_lease(lease, state.now().unix_time, state.authorization_expires_at);
   const auto launch = std::make_shared<Launch>(prepare_connection(state, record, std::move(lease)));
   PeerSessionStart& start = launch->start;
   if (!record.is_host && !co_await find_place(state, start)) {
@@ -123,19 +119,20 @@ async::Awaitable<> handle(RegistrationState& state, server::Ice message) {
     co_return;
   }
   PeerSessionRecord* record = state.line.find_connection(session);
-  const bool is_accepted = record != nullptr && record->binding;
-  if (state.relay_requests.is_early(session) && !is_accepted) {
+  // It may also come when a refusal of something else was taken for the answer.
+  const bool waits =
+      record != nullptr ? !record->binding && !record->is_launched() : state.relay_requests.is_early(session);
+  if (waits) {
     state.relay_requests.park(session, std::move(message.lease));
     co_return;
   }
   state.relay_requests.forget(session);
-  if (record == nullptr || record->is_launched()) {
+  if (record != nullptr && record->is_launched()) co_return;  // asked for twice, after such a refusal
+  if (record == nullptr) {
     require(state.recent_session_ids.contains(session, state.now().instant), "Unexpected relay configuration");
     co_return;
   }
-  require(is_accepted, "Missing accepted session binding");
-  check_relay_lease(message.lease, state.now().unix_time, state.authorization_expires_at);
-  co_await connect(state, *record, std::move(message.lease));
+  co_await give_up_at_failure(state, session, connect(state, *record, std::move(message.lease)));
 }
 
 void forget_old_leases(RegistrationState& state) {

@@ -122,9 +122,9 @@ async::Awaitable<> pass_time(RegistrationState& state) {
 
 async::Awaitable<> run_registration(RegistrationState& state) {
   co_await log_in(state);
-  co_await announce_ready(state);
   co_await introduce(state);
-  co_await resume_sessions(state);
+  co_await resume_sessions(state);  // before anything that may be refused: nobody says what a refusal is for
+  co_await announce_ready(state);
   while (true) {
     co_await pass_time(state);
     const async::At next_tick = async::after(250ms);

@@ -230,6 +230,9 @@ TEST_F(SessionRoad, who_agreed_in_one_session_is_asked_in_the_next) {
 
 TEST_F(SessionRoad, a_restart_of_the_service_leaves_sessions_alone) {
   const Uuid session = begin();
+  // It is too busy for what the first computer asks next.
+  control("connection_fault",
+          R"({"type":"unattended_status","members":{"type":"error","code":"busy","enabled":null}})");
   control("cut", R"({"host":200000001})");
   control("cut", R"({"host":200000002})");
   for (Computer* computer : {&host, &viewer}) {

@@ -1,7 +1,23 @@
 #include "registration/handlers.hpp"
 #include "registration/peer_identity.hpp"
+#include "registration/session_end.hpp"
 
 namespace zelto::registration {
+namespace {
+
+/// Ends with a sentence when there is somebody else at the other side now.
+void take_ticket(const RegistrationState& state, PeerSessionRecord& record, wire::DeviceTicket ticket) {
+  require(record.peer_ticket.has_value(), "Peer identity has not been authenticated");
+  const wire::DeviceTicket& known = *record.peer_ticket;
+  require(verify_peer_identity(ticket, record, state.device) == record.verified_peer &&
+              identity_matches_expected(ticket, known),
+          "Peer account, enrollment or authorization changed");
+  // An older one may have been on its way.
+  if (ticket.issued_at < known.issued_at || ticket.expires_at < known.expires_at) return;
+  record.set_peer_ticket(std::move(ticket));
+}
+
+}  // namespace
 
 async::Awaitable<> handle(RegistrationState& state, command::PeerSignal command) {
   const PeerSessionRecord* record = state.find_connection(command.session);
@@ -26,14 +42,13 @@ async::Awaitable<> handle(RegistrationState& state, server::PeerRenewed message)
             "Unexpected peer authorization renewal");
     co_return;
   }
-  require(record->peer_ticket.has_value(), "Peer identity has not been authenticated");
-  const wire::DeviceTicket& known = *record->peer_ticket;
-  require(verify_peer_identity(message.identity, *record, state.device) == record->verified_peer &&
-              identity_matches_expected(message.identity, known),
-          "Peer account, enrollment or authorization changed");
-  // An older one may have been on its way.
-  if (message.identity.issued_at < known.issued_at || message.identity.expires_at < known.expires_at) co_return;
-  record->set_peer_ticket(std::move(message.identity));
+  std::optional<std::string> failure;
+  try {
+    take_ticket(state, *record, std::move(message.identity));
+  } catch (const EngineError& error) {
+    failure = error.what();
+  }
+  if (failure) co_await end_session(state, message.session, std::move(*failure));
 }
 
 }  // namespace zelto::registration

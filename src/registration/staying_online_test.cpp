@@ -72,12 +72,12 @@ protected:
     return text;
   }
 
-  /// Until the computer has introduced itself to the service, and shows it.
+  /// Until the computer has said its last word at the beginning, and shows that it is registered.
   void wait_for_registration() {
     std::string all;
     const auto is_registered = [&] {
       all += heard();
-      return all.find("app_version") != all.npos;
+      return all.find("configure_unattended") != all.npos;
     };
     EXPECT_TRUE(eventually(is_registered, 20s)) << shown();
     expect_ready();
