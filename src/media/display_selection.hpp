@@ -15,6 +15,9 @@ namespace zelto::media {
 /// What names all displays together. One display is named by "dxgi:", its adapter, its output and its name.
 constexpr std::string_view all_displays_id = "dxgi-all";
 
+/// For whoever has no display now: the first that there will be.
+constexpr std::string_view later_display_id = "dxgi:0:0:later";
+
 std::string display_selection_id(const DisplayInfo& display);
 std::vector<std::string> display_selection_ids(const std::vector<DisplayInfo>& displays);
 

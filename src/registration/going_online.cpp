@@ -9,7 +9,6 @@
 #include "registration/account_identity.hpp"
 #include "registration/supervisor.hpp"
 #include "session/unattended_off.hpp"
-#include "session/unattended_sharing.hpp"
 
 namespace zelto::registration {
 namespace {
@@ -24,13 +23,13 @@ RegistrationKind kind_of(const RegistrationMode& mode) {
   return static_cast<RegistrationKind>(mode.index());
 }
 
-/// What viewers get while nobody sits here; nothing when the person does not want any.
+/// What viewers get while nobody sits here; nothing when this computer has no screen that can be shown. Its monitor may
+/// be off.
 async::Awaitable<std::optional<UnattendedDisplay>> choose_unattended_display(std::shared_ptr<platform::Seat> seat) {
-  auto display = co_await async::blocking([seat = std::move(seat)] {
-    return session::unattended_access_turned_off() ? std::nullopt : media::first_display_id(*seat);
-  });
-  if (!display || *display == session::test_display) co_return std::nullopt;
-  co_return UnattendedDisplay{*std::move(display), true};
+  const auto displays = co_await async::blocking([=] { return media::list_displays(seat->displays()); });
+  if (!displays) co_return std::nullopt;
+  if (displays->empty()) co_return UnattendedDisplay{std::string(media::later_display_id), true};
+  co_return UnattendedDisplay{media::display_selection_id(displays->front()), true};
 }
 
 EngineStatus first_status(const RegistrationMode& mode, std::optional<UnattendedDisplay> display) {
@@ -74,6 +73,8 @@ async::Awaitable<> start_registration(session::EngineCore core, RegistrationMode
   std::optional<account::AccountAuthorization> authorization;
   if (kind == RegistrationKind::attended) {
     authorization = co_await account::current_account_authorization(core.account);
+    // Only now, since the person may turn it off while the displays are listed.
+    if (co_await async::blocking(session::unattended_access_turned_off)) display.reset();
   }
 
   auto [commands, receiver] = async::make_queue<session::RegistrationCommand>(session::registration_queue_capacity);

@@ -16,6 +16,8 @@ bool may_prepare_transport(RegistrationState& state, bool is_asked) {
 }  // namespace
 
 async::Awaitable<> handle(RegistrationState& state, command::SetUnattended command) {
+  // The service was asked for it when the computer came back, and a second answer would turn it off.
+  if (std::exchange(state.wants_visits, command.enabled) && command.enabled) co_return;
   co_await state.send(wire::client::ConfigureUnattended{command.enabled});
 }
 

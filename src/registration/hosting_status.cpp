@@ -68,6 +68,7 @@ async::Awaitable<> announce_ready(RegistrationState& state) {
   if (is_support_host(state)) {
     co_await state.send(wire::client::ConfigureSupportHost{true});
   } else if (is_unattended) {
+    state.wants_visits = true;
     co_await state.send(wire::client::ConfigureUnattended{true});
   }
 }
@@ -104,6 +105,7 @@ async::Awaitable<> handle(RegistrationState& state, server::UnattendedStatus mes
   co_await state.update([&](EngineSharedState& shared) {
     EngineStatus& status = shared.status;
     settle_unattended_status(status, message.enabled);
+    state.wants_visits = status.unattended_display.has_value();
     if (!is_startup_host && status.message == verifying) status.message = ready_for_person;
     if (is_startup_host && message.enabled) status.message = "Ready for policy-approved unattended access";
   });

@@ -53,6 +53,7 @@ struct RegistrationState {
   bool service_prewarm = false;
   bool service_renew_again = false;
 
+  bool wants_visits = false;                                // while nobody sits here, as the service was told
   std::deque<std::vector<std::uint32_t>> presence_queries;  // not answered yet, in their order
 
   // Sessions. The main one and those that this computer asked for belong to the line.

@@ -3,6 +3,7 @@
 #include "registration/road_test.hpp"
 #include "session/colleagues.hpp"
 #include "session/service_questions.hpp"
+#include "session/unattended_sharing.hpp"
 
 namespace zelto::registration {
 namespace {
@@ -150,6 +151,44 @@ TEST_F(SessionRoad, a_one_time_password_lets_in_without_a_question) {
   host.go_online();
   expect(host, "active");
   expect(viewer, "active: active");
+}
+
+TEST_F(SessionRoad, a_computer_lets_in_also_when_its_monitor_was_off_at_the_start) {
+  const auto seat = std::dynamic_pointer_cast<platform::ScriptedSeat>(host.registration.core.seat);
+  const auto monitors = seat->with_script([](auto& script) { return std::exchange(script.outputs, {}); });
+  run(disconnect_device(host.registration.core));
+  host.go_online();
+  expect_unattended(host);
+  seat->with_script([&](auto& script) { script.outputs = monitors; });
+  begin_unattended();
+}
+
+TEST_F(SessionRoad, a_computer_lets_in_as_its_person_last_said) {
+  const session::EngineCore& core = host.registration.core;
+  run(disconnect_device(core));
+  auto online = std::dynamic_pointer_cast<platform::ScriptedSeat>(core.seat)->with_script([&](auto&) {
+    auto begins = runtime_.spawn(connect_device(core, host.registration.identity));
+    std::this_thread::sleep_for(50ms);  // it waits for the list of displays
+    run(session::set_unattended_sharing(core, std::nullopt, false));
+    return begins;
+  });
+  online.wait().value();
+  expect(host, "ready");
+  std::this_thread::sleep_for(100ms);
+  EXPECT_FALSE(host.status().unattended_enabled || host.status().unattended_pending);
+
+  host.request(back_office);
+  expect(viewer, "incoming");
+  viewer.decide(true);
+  expect(host, "active: active");
+  control("connection_open", R"({"open":false})");
+  control("cut", R"({"host":200000001})");
+  EXPECT_TRUE(eventually([&] { return host.status().reconnecting; }));
+  run(session::set_unattended_sharing(core, "dxgi:0:0:screen", true));
+  control("connection_open", R"({"open":true})");
+  EXPECT_TRUE(eventually([&] { return !host.status().reconnecting; }));
+  std::this_thread::sleep_for(100ms);
+  EXPECT_TRUE(host.status().unattended_enabled);
 }
 
 TEST_F(SessionRoad, a_computer_that_vanished_is_asked_again) {
