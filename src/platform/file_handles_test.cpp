@@ -120,9 +120,16 @@ TEST_F(FileHandles, an_unpublished_file_knows_what_others_did_to_its_name) {
   EXPECT_EQ(content(name), "somebody's");
 }
 
+TEST_F(FileHandles, an_unpublished_file_is_left_where_nobody_may_delete) {
+  UnpublishedFile file = unpublished();
+  fs::permissions(home_, fs::perms::owner_read | fs::perms::owner_exec);
+  EXPECT_EQ(refusal([&] { file.discard(); }), std::nullopt);
+  fs::permissions(home_, fs::perms::owner_all);
+}
+
 TEST_F(FileHandles, what_a_killed_program_left_goes_with_the_next_file) {
-  const auto make_old = [&](const char* name) {
-    fs::last_write_time(home_ / name, fs::file_time_type::clock::now() - std::chrono::hours(1));
+  const auto make_old = [&](const char* name, int hours = 9) {
+    fs::last_write_time(home_ / name, fs::file_time_type::clock::now() - std::chrono::hours(hours));
   };
   const pid_t child = ::fork();
   if (child == 0) {
@@ -133,8 +140,10 @@ TEST_F(FileHandles, what_a_killed_program_left_goes_with_the_next_file) {
   const UnpublishedFile living = unpublished("2");
   write(".new-333.part", "");
   for (const char* name : {".new-1.part", ".new-2.part", ".new-333.part"}) make_old(name);
+  write(".new-3.part", "");
+  make_old(".new-3.part", 7);  // another computer may still write it
   const UnpublishedFile next = unpublished("4");
-  EXPECT_EQ(names_in(home_), (std::vector<std::string>{".new-2.part", ".new-333.part", ".new-4.part"}));
+  EXPECT_EQ(names_in(home_), (std::vector<std::string>{".new-2.part", ".new-3.part", ".new-333.part", ".new-4.part"}));
 }
 
 }  // namespace

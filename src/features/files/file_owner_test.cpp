@@ -163,6 +163,15 @@ TEST_F(Files, cross_whole_whatever_their_size) {
   EXPECT_THAT(received(), testing::SizeIs(5));
 }
 
+TEST_F(Files, go_where_the_link_of_a_folder_leads) {
+  fs::create_directory_symlink("received", home_ / "downloads");
+  ASSERT_EQ(send(write("file", 3001)), "done");
+  finish();
+  EXPECT_EQ(accept("../downloads/file"), "done");
+  finish();
+  EXPECT_EQ(content(home_ / "received" / "file"), content(home_ / "file"));
+}
+
 /// Whatever happens at whatever moment: a file is there whole or not at all, nothing is left beside it, and the next
 /// one crosses.
 TEST_F(Files, survive_everything_at_every_step) {

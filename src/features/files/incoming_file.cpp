@@ -38,7 +38,10 @@ std::string new_name(const fs::path& destination) {
 
 platform::UnpublishedFile create_beside(const fs::path& destination) {
   return on_disk([&] {
-    return platform::UnpublishedFile(destination.parent_path(), {".zelto-incoming-", Uuid::random().text(), ".part"});
+    std::error_code failure;
+    const fs::path folder = fs::canonical(destination.parent_path(), failure);  // many have theirs on another disk
+    return platform::UnpublishedFile(failure ? destination.parent_path() : folder,
+                                     {".zelto-incoming-", Uuid::random().text(), ".part"});
   });
 }
 

@@ -82,9 +82,10 @@ mode_t usual_mode() {
   return 0666 & ~mask;
 }
 
-/// Nobody can delete a file there any more, or needs to.
+/// Nobody can delete a file there any more, or needs to. In some folders one may only add.
 bool means_lost_disk(int error) {
-  return error == EIO || error == ENODEV || error == ENXIO || error == ESTALE || error == ENOTCONN || error == EROFS;
+  return error == EACCES || error == EPERM || error == EIO || error == ENODEV || error == ENXIO || error == ESTALE ||
+         error == ENOTCONN || error == EROFS;
 }
 
 /// Deletes what writers left that no longer live: they hold their files locked.
@@ -102,11 +103,24 @@ void remove_abandoned(int folder, const TemporaryName& name) {
     const Descriptor file(::openat(folder, entry->d_name, O_RDWR | O_NOFOLLOW | O_NONBLOCK | O_CLOEXEC));
     struct stat info{};
     if (file < 0 || ::fstat(file, &info) != 0 || !S_ISREG(info.st_mode) || info.st_uid != ::geteuid()) continue;
-    // A new one may not be locked yet.
-    if (std::time(nullptr) - info.st_mtime < 60 || ::flock(file, LOCK_EX | LOCK_NB) != 0) continue;
+    // Another computer may write it: not every shared folder tells of its locks. No transfer lasts longer.
+    constexpr std::time_t longest_work = 8 * 3600;
+    if (std::time(nullptr) - info.st_mtime < longest_work || ::flock(file, LOCK_EX | LOCK_NB) != 0) continue;
     ::unlinkat(folder, entry->d_name, 0);
   }
   ::closedir(entries);
+}
+
+/// Gives a file its name on a disk that can neither link it nor leave an older one alone while renaming: an empty file
+/// that nobody else made keeps the place for it. False when there is something of that name.
+bool rename_to_free_place(int folder, const std::string& from, const std::string& to) {
+  const Descriptor place(::openat(folder, to.c_str(), O_WRONLY | O_CREAT | O_EXCL | O_NOFOLLOW | O_CLOEXEC, 0600));
+  if (place < 0 && errno == EEXIST) return false;
+  if (place < 0) fail(Step::persist);
+  if (::renameat(folder, from.c_str(), folder, to.c_str()) == 0) return true;
+  const int error = errno;
+  ::unlinkat(folder, to.c_str(), 0);
+  throw FileError(Step::persist, error);
 }
 
 }  // namespace
@@ -212,7 +226,7 @@ bool UnpublishedFile::is_intact() const {
 
 bool UnpublishedFile::publish(const std::string& name) {
   auto& [folder, file, temporary_name, written_until] = *state_;
-  if (::fchmod(file, usual_mode()) != 0 && errno != EPERM) fail(Step::persist);  // some disks know no modes
+  static_cast<void>(::fchmod(file, usual_mode()));  // some disks know no modes
   const std::string self = fmt::format("/proc/self/fd/{}", static_cast<int>(file));
   if (::linkat(AT_FDCWD, self.c_str(), folder, name.c_str(), AT_SYMLINK_FOLLOW) != 0) {
     if (errno == EEXIST) return false;
@@ -220,7 +234,8 @@ bool UnpublishedFile::publish(const std::string& name) {
     if (!is_intact()) throw FileError(Step::persist, ENOENT);
     if (::renameat2(folder, temporary_name.c_str(), folder, name.c_str(), RENAME_NOREPLACE) != 0) {
       if (errno == EEXIST) return false;
-      fail(Step::persist);
+      if (errno != EINVAL && errno != ENOSYS) fail(Step::persist);
+      if (!rename_to_free_place(folder, temporary_name, name)) return false;
     }
   }
   ::fsync(folder);
