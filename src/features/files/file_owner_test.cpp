@@ -184,6 +184,12 @@ TEST_F(Files, survive_everything_at_every_step) {
   } cases[] = {
       {"line is cut", [&] { cut(), now += 10min, connect(); }, true},
       {"connection is replaced", [&] { connect(); }, true},
+      {"connection is replaced, and the person accepts at once",
+       [&] {
+         step(), connect();
+         if (receiver.incoming() == "offered") accept("file");
+       },
+       true},
       {"receiver is there first", [&] { receiver.connect(now), lose(sender), sender.connect(now); }, true},
       {"sender is there first", [&] { sender.connect(now), lose(receiver), receiver.connect(now); }, true},
       {"source changes", [&] { std::ofstream(home_ / "file", std::ios::app) << "more"; }, false},
@@ -192,6 +198,7 @@ TEST_F(Files, survive_everything_at_every_step) {
       {"receiver cancels", [&] { cancel(receiver, receiver.status().incoming); }, false},
       {"receiver cancels without a line",
        [&] { cut(), cancel(receiver, receiver.status().incoming), now += 10min, connect(); }, false},
+      {"sender cancels without a line", [&] { cut(), cancel(sender, sender.status().outgoing), connect(); }, false},
       {"place is taken", [&] { std::ofstream(home_ / "received" / "file") << "older"; }, false},
   };
   for (const auto& [name, happens, arrives] : cases) {

@@ -54,8 +54,10 @@ void FileReceiver::accept(const Uuid& id, const std::string& destination, Instan
 }
 
 void FileReceiver::request_content(Instant now) {
-  transfer_->phase = TransferPhase::transferring;
   active_at_ = now;
+  // The other side takes one answer for each offer, and offers again as soon as it is here.
+  transfer_->phase = is_offered_ ? TransferPhase::transferring : TransferPhase::paused;
+  if (!is_offered_) return;
   output_.send(transfer_->id, file::Accept{file_->state().accepted(), file_->state().digest()});
 }
 
@@ -145,10 +147,12 @@ void FileReceiver::on(const Uuid& id, const file::Offer& offer, Instant now) {
   if (!is_active()) {
     transfer_.emplace(id, std::string(offer.name), offer.size, TransferPhase::offered);
     offered_at_ = active_at_ = now;
+    is_offered_ = true;
     return;
   }
   if (transfer_->id != id) return output_.send(id, file::Decline{});
   require(is_same_file(offer), "Changed resumed file metadata");
+  is_offered_ = true;
   if (!file_) return;  // the person has not decided, or the file is being saved
   try {
     file_->refresh(now);

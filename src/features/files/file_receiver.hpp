@@ -39,7 +39,10 @@ public:
   void request_content(Instant now);
 
   /// On a new connection the other computer has as long as before to go on.
-  void resume(Instant now) { active_at_ = now; }
+  void resume(Instant now) {
+    active_at_ = now;
+    is_offered_ = false;
+  }
   void pause();
 
   /// Ends what was cancelled or lasts too long, and deletes what could not be deleted before.
@@ -84,6 +87,7 @@ private:
   std::optional<FileTransfer> transfer_;
   std::unique_ptr<IncomingFile> file_;  // from its acceptance until it is being saved
   Instant offered_at_{}, active_at_{};
+  bool is_offered_ = false;  // on this connection
 
   async::Answer<Saved> saving_;
   Digest saved_content_{};

@@ -23,7 +23,11 @@ void FileSender::begin(const std::string& path, Instant now) {
 }
 
 void FileSender::propose(Instant now) {
-  if (!work_) return;
+  if (!work_) {
+    // The other side may still wait for a file that was given up without a line.
+    if (transfer_ && transfer_->phase == TransferPhase::failed) output_.send(transfer_->id, file::Cancel{});
+    return;
+  }
   work_->is_accepted = work_->sent_digest = false;
   work_->progress_at = now;
   transfer_->phase = TransferPhase::waiting;
