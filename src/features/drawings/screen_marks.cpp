@@ -23,17 +23,25 @@ using platform::Rectangle;
 
 constexpr Duration between_looks = 1s;       // at displays, and at windows that came to the front
 constexpr Duration between_pictures = 15ms;  // and at least as long as the last one took
+constexpr Duration time_to_end = 2s;
 
-}  // namespace
+struct Pointer {
+  Uuid viewer;
+  std::string display;
+  wire::drawing::Point place;
+  bool operator==(const Pointer&) const = default;
+};
 
 /// What the screen is to show at a time.
-struct ScreenMarks::Wanted {
+struct Wanted {
   std::optional<DrawingBoard::Visibility> visibility;  // of the drawings
   std::vector<wire::drawing::Stroke> strokes;
   std::uint64_t version = 0;  // of the strokes
   std::string display;
   std::optional<Pointer> pointer;
 };
+
+}  // namespace
 
 /// The overlays, for the thread that serves them.
 class ScreenMarks::Screen {
@@ -128,66 +136,81 @@ private:
   Shown pointer_;
 };
 
+struct ScreenMarks::State {
+  explicit State(std::shared_ptr<platform::Seat> seat) : seat(std::move(seat)) {}
+
+  void serve();
+  void forget_gone_viewers();
+
+  const std::shared_ptr<platform::Seat> seat;
+
+  std::mutex mutex;
+  std::condition_variable changed;
+  DrawingBoard board;
+  std::string display;
+  std::optional<Pointer> pointer;
+  std::map<Uuid, async::StopFlag> ends;  // of the sessions of viewers that lost a connection
+  std::uint64_t changes = 0;             // of all that
+  bool is_over = false;
+  bool has_ended = false;  // the thread
+};
+
+ScreenMarks::ScreenMarks(std::shared_ptr<platform::Seat> seat) : state_(std::make_shared<State>(std::move(seat))) {}
+
+/// A screen that hangs must not keep the application from quitting.
 ScreenMarks::~ScreenMarks() {
-  change([this] {
-    is_over_ = true;
-    return true;
-  });
-  if (thread_.joinable()) thread_.join();
+  if (!thread_.joinable()) return;
+  std::unique_lock lock(state_->mutex);
+  state_->is_over = true;
+  state_->changed.notify_all();
+  const bool ends = state_->changed.wait_for(lock, time_to_end, [&] { return state_->has_ended; });
+  lock.unlock();
+  ends ? thread_.join() : thread_.detach();
 }
 
 template <class Change>
 void ScreenMarks::change(Change change) {
-  const std::lock_guard lock(mutex_);
-  if (!change()) return;
-  ++changes_;
-  changed_.notify_all();
-  if (thread_.joinable() || is_over_ || (board_.is_empty() && !pointer_)) return;
+  State& state = *state_;
+  const std::lock_guard lock(state.mutex);
+  if (!change(state)) return;
+  ++state.changes;
+  state.changed.notify_all();
+  if (thread_.joinable() || (state.board.is_empty() && !state.pointer)) return;
   try {
-    thread_ = std::thread([this] { serve(); });
+    thread_ = std::thread([state = state_] { state->serve(); });
   } catch (const std::system_error&) {
     // The next change tries it again.
   }
 }
 
 void ScreenMarks::select_display(const std::string& display) {
-  change([&] { return std::exchange(display_, display) != display; });
+  change([&](State& state) { return std::exchange(state.display, display) != display; });
 }
 
 void ScreenMarks::draw(const Uuid& viewer, const wire::drawing::Message& message) {
-  change([&] { return board_.apply(viewer, message, SteadyClock::now()); });
+  change([&](State& state) { return state.board.apply(viewer, message, SteadyClock::now()); });
 }
 
 void ScreenMarks::point(const Uuid& viewer, const std::string& display, std::optional<wire::drawing::Point> place) {
-  change([&] {
-    if (!place && (!pointer_ || pointer_->viewer != viewer)) return false;
+  change([&](State& state) {
+    if (!place && (!state.pointer || state.pointer->viewer != viewer)) return false;
     auto wanted = place ? std::optional(Pointer{viewer, display, *place}) : std::nullopt;
-    return std::exchange(pointer_, wanted) != wanted;
+    return std::exchange(state.pointer, wanted) != wanted;
   });
 }
 
 void ScreenMarks::forget_at_end(const Uuid& viewer, const async::StopFlag& ended) {
-  change([&] {
-    if (board_.is_empty() && !pointer_) return false;
-    ends_.insert_or_assign(viewer, ended);
-    return true;
-  });
-}
-
-void ScreenMarks::forget_gone_viewers() {
-  std::erase_if(ends_, [this](const auto& end) {
-    const auto& [viewer, ended] = end;
-    if (!ended.is_raised()) return false;
-    board_.forget(viewer);
-    if (pointer_ && pointer_->viewer == viewer) pointer_.reset();
+  change([&](State& state) {
+    if (state.board.is_empty() && !state.pointer) return false;
+    state.ends.insert_or_assign(viewer, ended);
     return true;
   });
 }
 
 void ScreenMarks::clear() {
-  change([&] {
-    const bool had_pointer = std::exchange(pointer_, std::nullopt).has_value();
-    return board_.clear() || had_pointer;
+  change([](State& state) {
+    const bool had_pointer = std::exchange(state.pointer, std::nullopt).has_value();
+    return state.board.clear() || had_pointer;
   });
 }
 
@@ -195,33 +218,48 @@ void ScreenMarks::clear_at_end_of(const host::HostActions& actions) {
   std::call_once(end_is_known_, [&] { actions.undo_at_end([self = shared_from_this()] { self->clear(); }); });
 }
 
-void ScreenMarks::serve() {
+void ScreenMarks::State::forget_gone_viewers() {
+  std::erase_if(ends, [this](const auto& end) {
+    const auto& [viewer, ended] = end;
+    if (!ended.is_raised()) return false;
+    board.forget(viewer);
+    if (pointer && pointer->viewer == viewer) pointer.reset();
+    return true;
+  });
+}
+
+void ScreenMarks::State::serve() {
   async::name_this_thread("zelto-remote-drawings");
   async::leave_signals_to_application();
-  Screen screen(seat_);
-  Wanted wanted;
-  std::unique_lock lock(mutex_);
-  while (!is_over_) {
-    const Instant start = SteadyClock::now();
-    const std::uint64_t seen = changes_;
-    const auto has_news = [&] { return is_over_ || changes_ != seen; };
-    forget_gone_viewers();
-    wanted.visibility = board_.visibility(start);
-    if (std::exchange(wanted.version, board_.version()) != board_.version()) wanted.strokes = board_.strokes();
-    wanted.display = display_;
-    wanted.pointer = pointer_;
-    lock.unlock();
-    screen.show(wanted, start);
-    lock.lock();
-    const Duration pause = std::max<Duration>(between_pictures, SteadyClock::now() - start);
-    changed_.wait_for(lock, pause, [this] { return is_over_; });
-    if (!wanted.visibility && !wanted.pointer) {
-      changed_.wait(lock, has_news);
-    } else {
-      const Instant fades = wanted.visibility ? wanted.visibility->until : Instant::max();
-      changed_.wait_until(lock, std::min(fades, screen.next_look()), has_news);
+  {
+    Screen screen(seat);
+    Wanted wanted;
+    std::unique_lock lock(mutex);
+    while (!is_over) {
+      const Instant start = SteadyClock::now();
+      const std::uint64_t seen = changes;
+      const auto has_news = [&] { return is_over || changes != seen; };
+      forget_gone_viewers();
+      wanted.visibility = board.visibility(start);
+      if (std::exchange(wanted.version, board.version()) != board.version()) wanted.strokes = board.strokes();
+      wanted.display = display;
+      wanted.pointer = pointer;
+      lock.unlock();
+      screen.show(wanted, start);
+      lock.lock();
+      const Duration pause = std::max<Duration>(between_pictures, SteadyClock::now() - start);
+      changed.wait_for(lock, pause, [this] { return is_over; });
+      if (!wanted.visibility && !wanted.pointer) {
+        changed.wait(lock, has_news);
+      } else {
+        const Instant fades = wanted.visibility ? wanted.visibility->until : Instant::max();
+        changed.wait_until(lock, std::min(fades, screen.next_look()), has_news);
+      }
     }
   }
+  const std::lock_guard lock(mutex);
+  has_ended = true;
+  changed.notify_all();
 }
 
 }  // namespace zelto::features

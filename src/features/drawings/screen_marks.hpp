@@ -18,11 +18,11 @@
 namespace zelto::features {
 
 /// Shows the people in front of this computer what viewers draw on its screen, and where they point. No call waits: a
-/// thread of its own makes the screen so. A part of the engine.
+/// thread of its own makes the screen so, and is left alone when the screen hangs. A part of the engine.
 class ScreenMarks : public std::enable_shared_from_this<ScreenMarks> {
 public:
   explicit ScreenMarks(const session::EngineCore& core) : ScreenMarks(core.seat) {}
-  explicit ScreenMarks(std::shared_ptr<platform::Seat> seat) : seat_(std::move(seat)) {}
+  explicit ScreenMarks(std::shared_ptr<platform::Seat> seat);
   ~ScreenMarks();
   ScreenMarks(const ScreenMarks&) = delete;
   ScreenMarks& operator=(const ScreenMarks&) = delete;
@@ -42,31 +42,14 @@ public:
   void clear_at_end_of(const host::HostActions& actions);
 
 private:
-  struct Pointer {
-    Uuid viewer;
-    std::string display;
-    wire::drawing::Point place;
-    bool operator==(const Pointer&) const = default;
-  };
-  struct Wanted;
+  struct State;
   class Screen;
 
   template <class Change>
   void change(Change change);
-  void serve();
-  void forget_gone_viewers();
 
-  const std::shared_ptr<platform::Seat> seat_;
+  const std::shared_ptr<State> state_;  // with the thread, which may outlive this
   std::once_flag end_is_known_;
-
-  std::mutex mutex_;
-  std::condition_variable changed_;
-  DrawingBoard board_;
-  std::string display_;
-  std::optional<Pointer> pointer_;
-  std::map<Uuid, async::StopFlag> ends_;  // of the sessions of viewers that lost a connection
-  std::uint64_t changes_ = 0;             // of all that
-  bool is_over_ = false;
   std::thread thread_;  // from the first mark on
 };
 

@@ -4,6 +4,7 @@
 
 #include <algorithm>
 #include <chrono>
+#include <csignal>
 
 #include "platform/linux/x11_seat.hpp"
 #include "platform/scripted/virtual_server.hpp"
@@ -58,6 +59,20 @@ TEST(ScreenMarks, belong_to_their_viewers) {
   EXPECT_TRUE(comes_to_show(left, red)) << "until her session ends, not just a connection";
   anna_left.raise();
   EXPECT_TRUE(comes_to_show(left, red, false));
+}
+
+TEST(ScreenMarks, keep_no_application_from_quitting_when_the_screen_hangs) {
+  const platform::VirtualServer server;
+  auto marks = std::make_shared<ScreenMarks>(platform::x11_seat(server.display()));
+  marks->point(Uuid::random(), {}, wire::drawing::Point{40000, 40000});
+  std::this_thread::sleep_for(200ms);
+  ::kill(server.process(), SIGSTOP);
+  marks->point(Uuid::random(), {}, wire::drawing::Point{0, 0});
+  std::this_thread::sleep_for(200ms);
+  const Instant start = SteadyClock::now();
+  marks.reset();
+  EXPECT_LT(SteadyClock::now() - start, 5s);
+  ::kill(server.process(), SIGCONT);
 }
 
 }  // namespace
