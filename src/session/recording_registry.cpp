@@ -7,13 +7,14 @@
 
 #include "base/error.hpp"
 #include "base/text.hpp"
+#include "session/session_snapshot.hpp"
 
 namespace zelto::session {
 namespace {
 
 using enum RecordingPhase;
 
-constexpr std::size_t most_entries = 8, most_writers = 4, frames_in_waiting = 8;
+constexpr std::size_t most_entries = max_sessions, most_writers = 4, frames_in_waiting = 8;
 constexpr Duration longest_delay = std::chrono::seconds(3);
 constexpr const char* unavailable = "Recording is unavailable";
 constexpr const char* not_permitted = "This recording permission is no longer available";

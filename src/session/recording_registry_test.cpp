@@ -5,6 +5,7 @@
 #include <fstream>
 
 #include "base/error.hpp"
+#include "session/session_snapshot.hpp"
 
 namespace zelto::session {
 namespace {
@@ -187,7 +188,7 @@ TEST_F(Recordings, are_limited_in_number) {
   }
   leases.push_back(acquire(id_));
   EXPECT_EQ(start(id_, "e"), "Wait for a previous recording to finish saving");
-  for (int i = 0; i < 4; ++i) leases.push_back(acquire(Uuid::random()));
+  for (std::size_t i = 4; i < max_sessions; ++i) leases.push_back(acquire(Uuid::random()));
   disk_.set(Disk::quick);
   std::string answer;
   const Instant end = SteadyClock::now() + 10s;
