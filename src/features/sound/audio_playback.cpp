@@ -11,6 +11,7 @@ namespace {
 
 constexpr std::size_t samples_to_begin = 2880;
 constexpr std::size_t most_samples = wire::sound_sample_rate;
+constexpr int packets_between_looks = 50;  // two seconds
 
 }  // namespace
 
@@ -19,7 +20,17 @@ void SoundRingBuffer::queue_voice_frame_for_playback(BytesView packet) {
   if (!samples) return;
   const std::lock_guard lock(mutex_);
   if (samples_.size() > most_samples) samples_.clear();
+  drop_what_is_late();
   samples_.insert(samples_.end(), samples->begin(), samples->end());
+}
+
+/// After a moment without any sound much comes at once. What is never needed then would keep all that follows late.
+void SoundRingBuffer::drop_what_is_late() {
+  least_waiting_ = packets_ == 0 ? samples_.size() : std::min(least_waiting_, samples_.size());
+  if (++packets_ < packets_between_looks) return;
+  packets_ = 0;
+  if (least_waiting_ <= samples_to_begin) return;
+  samples_.erase(samples_.begin(), samples_.begin() + static_cast<std::ptrdiff_t>(least_waiting_ - samples_to_begin));
 }
 
 bool SoundRingBuffer::begin(const platform::SoundFormat& format) {

@@ -24,9 +24,12 @@ public:
 private:
   float next_playback_sample();
   void take_sample();
+  void drop_what_is_late();
 
   std::mutex mutex_;
   std::deque<std::int16_t> samples_;
+  std::size_t least_waiting_ = 0;  // when one of the last packets came
+  int packets_ = 0;                // since that was looked at
   std::uint16_t channels_ = 1;
   double phase_ = 1;
   double step_ = 0;

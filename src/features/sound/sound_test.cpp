@@ -54,6 +54,15 @@ TEST_F(Playback, throws_away_a_backlog_of_more_than_a_second) {
   EXPECT_EQ(play(960), 0) << "only the last packet is left";
 }
 
+TEST_F(Playback, is_on_time_again_soon_after_a_hiccup) {
+  queue(20);
+  for (int i = 0; i < 100; ++i) {
+    queue(1);
+    EXPECT_EQ(play(960), 960);
+  }
+  EXPECT_LE(play(30'000), 2'880);
+}
+
 TEST_F(Playback, takes_nothing_but_packets) {
   queue(2);
   const SoundPacket packet = packet_of(8'000);
