@@ -90,7 +90,9 @@ public:
     const pa_buffer_attr buffer = buffer_of(&pa_buffer_attr::fragsize, 40ms);
     // When loudspeakers are unplugged, the server would have those who hear them listen to the microphone instead.
     constexpr auto flags = static_cast<pa_stream_flags_t>(PA_STREAM_ADJUST_LATENCY | PA_STREAM_DONT_MOVE);
-    return pa_stream_connect_record(stream_, found->name.c_str(), &buffer, flags) == 0 && is_stream_ready();
+    if (pa_stream_connect_record(stream_, found->name.c_str(), &buffer, flags) != 0 || !is_stream_ready()) return false;
+    end_when_another_is_chosen(source);
+    return true;
   }
 
   bool play(const std::string& server, std::shared_ptr<SoundPlayer> player) {
@@ -180,6 +182,26 @@ private:
     return true;
   }
 
+  /// People put on headphones: then the listener goes, as with a device that was unplugged.
+  void end_when_another_is_chosen(const char* source) {
+    source_ = source;
+    pa_context_set_subscribe_callback(
+        context_,
+        [](pa_context* context, auto, auto, void* self) {
+          const auto compare = [](auto*, const pa_source_info* info, int, void* self) {
+            if (info != nullptr && info->name != of(self).found_->name) of(self).listener_.reset();
+          };
+          forget(pa_context_get_source_info_by_name(context, of(self).source_, compare, self));
+        },
+        this);
+    forget(pa_context_subscribe(context_, PA_SUBSCRIPTION_MASK_SERVER, nullptr, nullptr));
+  }
+
+  /// It goes on.
+  static void forget(pa_operation* operation) {
+    if (operation != nullptr) pa_operation_unref(operation);
+  }
+
   pa_buffer_attr buffer_of(std::uint32_t pa_buffer_attr::* part, std::chrono::microseconds time) const {
     constexpr auto usual = static_cast<std::uint32_t>(-1);
     pa_buffer_attr buffer{usual, usual, usual, usual, usual};
@@ -195,7 +217,7 @@ private:
     const void* data = nullptr;
     std::size_t size = 0;
     while (pa_stream_readable_size(stream_) > 0 && pa_stream_peek(stream_, &data, &size) == 0 && size > 0) {
-      if (data != nullptr) listener_->hear(samples_at(data, size));
+      if (data != nullptr && listener_) listener_->hear(samples_at(data, size));
       pa_stream_drop(stream_);
     }
   }
@@ -244,6 +266,7 @@ private:
   bool is_late_ = false;
   std::optional<Found> found_;
   bool plays_itself_ = false;
+  const char* source_ = nullptr;  // what was asked for
   pa_sample_spec format_{};
   std::vector<float> samples_;  // of the present callback
 };

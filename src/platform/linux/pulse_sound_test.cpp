@@ -52,6 +52,19 @@ TEST_F(Sound, what_the_loudspeakers_play_is_no_microphone) {
   EXPECT_FALSE(PulseSound(server.address()).open_microphone(std::make_shared<Ear>(), 5s));
 }
 
+TEST_F(Sound, whoever_hears_the_loudspeakers_goes_when_the_person_puts_on_headphones) {
+  const SoundServer server(home_);
+  auto ear = std::make_shared<Ear>();
+  const std::weak_ptr<Ear> listener = ear;
+  const auto listening = PulseSound(server.address()).open_own_sound(std::move(ear), 5s);
+  ASSERT_TRUE(listening);
+  std::this_thread::sleep_for(100ms);
+  EXPECT_FALSE(listener.expired());
+  server.put_on_headphones();
+  for (int i = 0; i < 500 && !listener.expired(); ++i) std::this_thread::sleep_for(10ms);
+  EXPECT_TRUE(listener.expired());
+}
+
 TEST_F(Sound, nothing_opens_after_it_took_too_long) {
   const SoundServer server(home_, {.microphone_tone = 880});
   PulseSound sound(server.address());

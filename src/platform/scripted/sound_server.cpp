@@ -91,6 +91,11 @@ void SoundServer::change_loudspeakers() const {
   ask({"unload-module", "0"});  // the first that was loaded
 }
 
+void SoundServer::put_on_headphones() const {
+  ask({"load-module", "module-null-sink", "sink_name=headphones"});
+  ask({"set-default-sink", "headphones"});
+}
+
 std::string SoundServer::ask(std::vector<std::string> words) const {
   words.insert(words.begin(), {"pactl", "--server", address_});
   ProgramRun run = run_program(words, 10s, 65'536);

@@ -39,6 +39,9 @@ public:
   /// Plugs in other loudspeakers, and unplugs those that were there.
   void change_loudspeakers() const;
 
+  /// Plugs in headphones beside the loudspeakers, which play nothing from then on.
+  void put_on_headphones() const;
+
   /// While it is paused it takes connections, and answers nothing.
   void pause(bool is_paused) const;
 
