@@ -12,9 +12,10 @@ X11Input::~X11Input() {
   let_go();
 }
 
-X11Keyboard* X11Input::keyboard() {
+X11Keyboard* X11Input::keyboard(bool lets_go) {
   const std::string desktop = desktops_->thread_desktop();
-  if (!desktops_->check_active(desktop)) return nullptr;
+  const bool is_held_there = lets_go && desktop == desktop_ && !down_.empty();
+  if (!is_held_there && !desktops_->check_active(desktop)) return nullptr;
   if (desktop != desktop_) {
     let_go();
     keyboard_ = nullptr;
@@ -44,7 +45,7 @@ void X11Input::let_go() {
 }
 
 bool X11Input::send(std::uint8_t event, std::uint8_t number) {
-  X11Keyboard* const keyboard = this->keyboard();
+  X11Keyboard* const keyboard = this->keyboard(event == XCB_KEY_RELEASE || event == XCB_BUTTON_RELEASE);
   if (keyboard == nullptr) return false;
   const X11Connection& server = keyboard->connection();
   if (!server.check(xcb_test_fake_input_checked(server, event, number, 0, XCB_NONE, 0, 0, 0))) return false;
@@ -56,7 +57,7 @@ bool X11Input::send(std::uint8_t event, std::uint8_t number) {
 
 bool X11Input::send_key(KeyPlace key, bool down) {
   const char* const name = x11_key_name(key);
-  X11Keyboard* const keyboard = name != nullptr ? this->keyboard() : nullptr;
+  X11Keyboard* const keyboard = name != nullptr ? this->keyboard(!down) : nullptr;
   const auto code = keyboard != nullptr ? keyboard->key_named(name) : std::nullopt;
   return code && send(down ? XCB_KEY_PRESS : XCB_KEY_RELEASE, *code);
 }
