@@ -68,8 +68,11 @@ wire::ClipboardPayload finish_clipboard_transfer(wire::ClipboardTransaction tran
 
 async::Awaitable<> send_clipboard_record(const session::LiveConnection& connection,
                                          const wire::ClipboardRecord& record) {
-  const bool is_sent = co_await send_before(connection, record, SteadyClock::now() + 2s);
-  require(is_sent, "Clipboard transmission timed out");
+  // It is small, and waits for nobody.
+  const auto encoded = require(wire::clipboard_record_encode(record), wire::clipboard_transaction_error_text);
+  const async::Sent sent = co_await connection.control->send(encoded);
+  require(sent != async::Sent::closed, clipboard_transfer.when_closed);
+  require(sent != async::Sent::full, "Clipboard transmission timed out");
 }
 
 }  // namespace zelto::features

@@ -11,7 +11,7 @@ using namespace std::chrono_literals;
 /// What is late is of no use: sound gives way to everything else on the channel.
 async::Awaitable<> send_packet(const session::LiveConnection& connection, std::string_view prefix,
                                const wire::SoundPacket& packet) {
-  constexpr std::size_t most_ahead = 32'768;
+  constexpr std::size_t most_ahead = 8'192;
   SecretBytes record(prefix.begin(), prefix.end());
   record.insert(record.end(), packet.begin(), packet.end());
   co_await connection.control->send_behind(most_ahead, record, 500ms);
