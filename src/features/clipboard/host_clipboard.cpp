@@ -161,6 +161,7 @@ async::Awaitable<> answer_clipboard_requests(LiveConnection connection) {
       } else if (connection.peer_can("clip-same") && placed == content->digest) {
         co_await send_clipboard_record(connection, {pull.id, clipboard::InSync{}});
       } else {
+        placed.reset();  // from now on the viewer has this
         co_await send_clipboard_transfer(connection, pull.id, *content);
       }
     }

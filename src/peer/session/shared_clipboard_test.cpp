@@ -88,6 +88,14 @@ TEST_F(SharedClipboard, carries_text_pictures_and_files_both_ways) {
     EXPECT_NE(files[0].parent_path(), folder);
     EXPECT_EQ(as_text(platform::read_file(files[0], 100).value()), way.text);
   }
+
+  std::string_view next = "A";
+  for (const bool push : {true, false, false}) {
+    const std::string_view text = std::exchange(next, next == "A" ? "B" : "A");
+    ASSERT_TRUE((push ? at_viewer_ : at_host_)->clipboard().set_text(SecretText(text)));
+    EXPECT_EQ(cross(push), "done");
+    EXPECT_EQ((push ? at_host_ : at_viewer_)->clipboard().text().value(), text) << "not what was there before";
+  }
   ASSERT_TRUE(at_viewer_->clipboard().set_files({folder}));
   EXPECT_EQ(cross(true), "The clipboard holds a folder; use the Files tab for folders, many files or more than 32 MB");
 }

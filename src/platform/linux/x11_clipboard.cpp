@@ -1,7 +1,8 @@
 #include "platform/linux/x11_clipboard.hpp"
 
+#include <sys/socket.h>
+
 #include <algorithm>
-#include <atomic>
 #include <deque>
 #include <string>
 #include <string_view>
@@ -10,6 +11,7 @@
 #include <vector>
 
 #include "async/threads.hpp"
+#include "base/text.hpp"
 #include "platform/linux/file_uris.hpp"
 #include "platform/linux/x11_selection.hpp"
 
@@ -47,14 +49,8 @@ public:
 
   ~Owner() {
     if (!thread_.joinable()) return;
-    is_closing_ = true;
-    // An event ends the wait for events.
-    xcb_client_message_event_t end{};
-    end.response_type = XCB_CLIENT_MESSAGE;
-    end.format = 32;
-    end.window = window_;
-    xcb_send_event(*x_, 0, window_, XCB_EVENT_MASK_NO_EVENT, reinterpret_cast<const char*>(&end));
-    xcb_flush(*x_);
+    // Ends the wait for events, also when the server hangs.
+    ::shutdown(xcb_get_file_descriptor(*x_), SHUT_RDWR);
     thread_.join();
   }
 
@@ -102,7 +98,6 @@ private:
     async::leave_signals_to_application();
     while (const X11Reply<xcb_generic_event_t> event{xcb_wait_for_event(*x_)}) {
       const std::uint8_t type = event->response_type & 0x7f;
-      if (is_closing_) return;
       if (type == XCB_SELECTION_REQUEST) {
         answer(reinterpret_cast<const xcb_selection_request_event_t&>(*event));
       } else if (type == XCB_SELECTION_CLEAR) {
@@ -185,7 +180,6 @@ private:
   xcb_atom_t clipboard_ = XCB_ATOM_NONE;
   xcb_atom_t targets_ = XCB_ATOM_NONE;
   xcb_atom_t in_parts_ = XCB_ATOM_NONE;
-  std::atomic<bool> is_closing_ = false;
   std::mutex mutex_;
   std::vector<KnownForm> forms_;
   std::deque<Delivery> deliveries_;  // only for the thread
@@ -236,8 +230,11 @@ Result<void> X11Clipboard::set_files(const std::vector<std::filesystem::path>& f
 }
 
 Result<SecretText> X11Clipboard::text() {
+  // Programs also hand over what they read from old files, and no peer would take that.
   return paste_selection(desktops_->thread_desktop(), "UTF8_STRING", longest_content).map([](const SecretBytes& text) {
-    return SecretText(as_text(text));
+    SecretText repaired;
+    append_repaired(repaired, as_text(text));
+    return repaired;
   });
 }
 

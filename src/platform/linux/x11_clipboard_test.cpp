@@ -1,6 +1,7 @@
 #include <gtest/gtest.h>
 
 #include <array>
+#include <csignal>
 #include <cstdio>
 #include <cstdlib>
 #include <memory>
@@ -50,6 +51,35 @@ TEST(X11Clipboard, HandsTextsToOtherPrograms) {
   EXPECT_EQ(refusal(clipboard, longest + "x"), "The clipboard does not contain supported plain text");
   EXPECT_EQ(refusal(clipboard, std::string_view("a\0b", 3)), "The clipboard does not contain supported plain text");
   EXPECT_EQ(refusal(x11_seat(":99999")->clipboard(), "lost"), "The local clipboard could not complete this operation");
+}
+
+TEST(X11Clipboard, GivesAlsoTextsThatProgramsReadFromOldFiles) {
+  const VirtualServer server;
+  const std::string copy =
+      "printf 'Gr\\366\\337e' | timeout 60 xclip -display " + server.display() + " -selection clipboard -t UTF8_STRING";
+  ASSERT_EQ(std::system(copy.c_str()), 0);
+  const auto seat = x11_seat(server.display());
+  auto text = seat->clipboard().text();
+  for (int i = 0; i < 500 && !text; ++i) {  // it goes on in the background
+    std::this_thread::sleep_for(std::chrono::milliseconds(10));
+    text = seat->clipboard().text();
+  }
+  EXPECT_EQ(text.value(), "Gr\uFFFD\uFFFDe");
+}
+
+TEST(X11Clipboard, KeepsNobodyWaitingWhenTheServerHangs) {
+  const VirtualServer server;
+  auto seat = x11_seat(server.display());
+  ASSERT_TRUE(seat->clipboard().set_text(SecretText("left")));
+  ::kill(server.process(), SIGSTOP);
+  std::thread waker([&] {
+    std::this_thread::sleep_for(std::chrono::seconds(5));
+    ::kill(server.process(), SIGCONT);
+  });
+  const Instant start = SteadyClock::now();
+  seat.reset();
+  EXPECT_LT(SteadyClock::now() - start, std::chrono::seconds(4));
+  waker.join();
 }
 
 TEST(X11Clipboard, BelievesNoServerThatClaimsMoreThanItSent) {
