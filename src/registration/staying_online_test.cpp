@@ -111,9 +111,11 @@ TEST_F(StayingOnline, a_lost_line_is_back_within_seconds) {
   for (const auto& [fault, arguments] : faults) {
     heard();
     pass(5s);  // a registration that ends sooner is no good one
+    desk.change([](session::EngineSharedState& shared) { shared.status.colleagues.emplace_back(); });
     control(fault, arguments);
     EXPECT_LT(time_until_back(), 5s) << fault << arguments;
     EXPECT_EQ(desk.status().host, front_desk);
+    EXPECT_TRUE(desk.status().colleagues.empty()) << "nobody is there any more";
   }
 }
 

@@ -36,6 +36,8 @@ void clear_current_session(EngineStatus& status) {
   status.session.reset();
   status.peer.reset();
   status.requester.reset();
+  status.colleagues.clear();
+  status.join_request.reset();
   status.password_limit = {};
 }
 
