@@ -1,9 +1,21 @@
 #include "platform/linux/x11_desktops.hpp"
 
+#include <poll.h>
+
 #include <atomic>
 #include <utility>
 
 namespace zelto::platform {
+namespace {
+
+/// The library only notices that a server has ended when it reads.
+bool is_usable(const std::shared_ptr<X11Connection>& x) {
+  if (!x || !x->is_alive()) return false;
+  pollfd server{xcb_get_file_descriptor(*x), POLLRDHUP, 0};
+  return ::poll(&server, 1, 0) == 0;
+}
+
+}  // namespace
 
 struct X11Desktops::ThreadDesktop {
   std::uint64_t owner = 0;
@@ -51,15 +63,16 @@ bool X11Desktops::is_interactive() {
 
 Result<std::shared_ptr<X11Connection>> X11Desktops::connection() {
   ThreadDesktop& mine = of_this_thread();
-  if (mine.connection && mine.connection->is_alive()) return mine.connection;
+  if (is_usable(mine.connection)) return mine.connection;
+  const bool is_lost = mine.connection != nullptr;
   {
     const std::lock_guard lock(mutex_);
     mine.connection = connections_[mine.name].lock();
   }
-  if (mine.connection && mine.connection->is_alive()) return mine.connection;
+  if (is_usable(mine.connection)) return mine.connection;
   mine.connection = nullptr;
   auto opened = X11Connection::open(mine.name);
-  if (!opened) return opened;
+  if (!opened) return is_lost ? tl::unexpected(Failure::access_lost()) : opened;
   const std::lock_guard lock(mutex_);
   connections_[mine.name] = *opened;
   mine.connection = std::move(*opened);

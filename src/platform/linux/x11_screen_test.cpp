@@ -180,6 +180,16 @@ TEST(X11Screen, RefusesWhatIsNotOnIt) {
   for (const Rectangle& area : areas) EXPECT_FALSE(screen.seat->screen().open_region(area)) << area.left;
 }
 
+TEST(X11Desktops, AreThereAgainWithTheNextServer) {
+  std::optional<VirtualServer> server(std::in_place);
+  const std::string display = server->display();
+  const auto seat = x11_seat(display);
+  EXPECT_TRUE(seat->displays().outputs());
+  server.reset();
+  server.emplace(VirtualServer::Options{.arguments = {display}});  // as after somebody has signed out
+  EXPECT_TRUE(seat->displays().outputs());
+}
+
 TEST(X11Desktops, AreServersThatThreadsMoveBetween) {
   const VirtualServer first({640, 480});
   const VirtualServer second({800, 600});
