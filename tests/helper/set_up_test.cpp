@@ -114,6 +114,7 @@ TEST_F(SetUp, leaves_what_others_may_read_and_takes_back_what_it_brought) {
   // Somebody else on the computer reads whatever can be read.
   run("setsid --fork setpriv --reuid 65534 --regid 65534 --clear-groups sh -c "
       "'while :; do cat /var/lib/zelto-remote/.[!.]* /var/lib/zelto-remote/*; done >/tmp/seen 2>/dev/null'");
+  std::ofstream(file("etc/environment")) << "no_proxy=example.com\n";  // where all programs learn of proxies
   ASSERT_EQ(run("umask 077; " + enroll_), "");
   const std::uint64_t known = number();
   EXPECT_EQ(content(file("var/lib/zelto-remote/rollout-result.txt")), fmt::format("Remote ID {}\n", known));
@@ -145,6 +146,7 @@ TEST_F(SetUp, leaves_what_others_may_read_and_takes_back_what_it_brought) {
             "");
   const std::string service = "pgrep -f -- '--signin-service$'";
   const std::string runs = run(service);
+  EXPECT_EQ(run("tr '\\0' '\\n' </proc/$(" + service + ")/environ | grep no_proxy"), "no_proxy=example.com\n");
   EXPECT_EQ(run("zelto-remote-helper --signin-update"), "2 Cannot update the sign-in screen program\n");
   EXPECT_EQ(run(service), runs) << "the old program serves on";
   EXPECT_EQ(run("ls -A /opt/zelto-remote-signin; umount /opt/zelto-remote-signin"), "zelto-remote-signin\n");

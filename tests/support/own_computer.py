@@ -71,6 +71,9 @@ class Service:
         notify.unlink(missing_ok=True)
         environment = {"PATH": "/usr/local/sbin:/usr/local/bin:/usr/sbin:/usr/bin", "NOTIFY_SOCKET": str(notify),
                        "INVOCATION_ID": self.name, "ASAN_OPTIONS": "detect_leaks=0"}
+        common = pathlib.Path(self.lines["EnvironmentFile"].removeprefix("-"))
+        if common.exists():
+            environment |= dict(line.split("=", 1) for line in common.read_text().splitlines() if "=" in line)
         command = [word.replace("%%", "%") for word in shlex.split(self.lines["ExecStart"])]
         with socket.socket(socket.AF_UNIX, socket.SOCK_DGRAM) as states:
             states.bind(str(notify))
@@ -112,6 +115,13 @@ class Service:
 class Manager:
     def __init__(self):
         self.services = {}
+        self.starts = []
+
+    def may_start(self, service):
+        """Without a word about it, a service gets no more than five starts in ten seconds."""
+        now = time.monotonic()
+        self.starts = [start for start in self.starts if now - start < 10] + [now]
+        return len(self.starts) <= 5 or service.lines.get("StartLimitIntervalSec") == "0"
 
     def obey(self, words):
         verb, *names = words or [""]
@@ -122,7 +132,7 @@ class Manager:
                 old.stop()
             if verb in ("restart", "start"):
                 self.services[name] = Service(name)
-                done = self.services[name].start()
+                done = self.may_start(self.services[name]) and self.services[name].start()
             elif verb == "enable" and old:
                 self.services[name] = old
         return done

@@ -16,9 +16,11 @@ constexpr std::string_view unit = R"(# {description}
 [Unit]
 Description={title}
 After=systemd-user-sessions.service display-manager.service
+StartLimitIntervalSec=0
 
 [Service]
 Type=notify
+EnvironmentFile=-/etc/environment
 ExecStart={command}
 Restart=always
 RestartSec=5
