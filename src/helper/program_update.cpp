@@ -16,6 +16,7 @@
 #include "helper/signin_installation.hpp"
 #include "platform/file_handles.hpp"
 #include "platform/folders.hpp"
+#include "platform/programs.hpp"
 #include "platform/signin_files.hpp"
 #include "platform/system_files.hpp"
 #include "upkeep/code_signature.hpp"
@@ -43,6 +44,18 @@ std::optional<Digest> digest_of(const fs::path& program) try {
   return std::nullopt;
 }
 
+/// One that does not start would leave the computer unreachable, and one of an older version than announced would be
+/// installed again and again.
+void check_that_it_runs(const fs::path& program, std::string_view version) {
+  std::string said;
+  try {
+    said = platform::run_program({program, "--version"}, std::chrono::seconds(20), 100).output;
+  } catch (const platform::ProgramError& error) {
+    if (error.code() == std::errc::permission_denied) return;  // nothing may run on this disk
+  }
+  require(said == fmt::format("Zelto Remote {}\n", version), "The update does not run on this computer");
+}
+
 void replace_installed_program(const fs::path& staged) {
   require(platform::replace_program(platform::installed_signin_program_path(), staged),
           "Cannot update the sign-in screen program");
@@ -60,6 +73,7 @@ async::Awaitable<> install(upkeep::UpdateManifest manifest, std::function<async:
     fs::path staged = stage_always_on_update(download, manifest.sha256);
     std::error_code ignored;
     fs::remove_all(folder, ignored);
+    check_that_it_runs(staged, manifest.version);
     return staged;
   };
   const fs::path staged = co_await async::on_worker(stage, "Cannot check the update signature");

@@ -69,6 +69,13 @@ TEST_F(ProgramUpdate, changes_nothing_when_anything_is_wrong) {
     EXPECT_EQ(installed() + started(), "old") << each.told;
   }
 
+  for (const char* version : {"2.2.9", ">&-"}) {
+    publish("", version);
+    update();
+    EXPECT_THAT(log(), EndsWith(" update not installed: The update does not run on this computer\n"));
+    EXPECT_EQ(installed() + started(), "old") << version;
+  }
+
   publish();
   {
     const test::FullDisk full(100);

@@ -9,8 +9,8 @@
 
 namespace zelto::helper {
 
-/// A computer on which access at the sign-in screen is set up, beside an update store. Only words are installed, and
-/// its services are never really started.
+/// A computer on which access at the sign-in screen is set up, beside an update store. What is installed can only say
+/// its version, and its services are never really started.
 class UpdateTest : public test::TestHome {
 protected:
   UpdateTest() {
@@ -28,18 +28,19 @@ protected:
     std::ofstream(platform::installed_signin_program_path()) << program;
   }
 
-  /// The first word of the program.
+  /// "old" or "new".
   std::string installed() const {
     const std::string program = content(platform::installed_signin_program_path());
-    return program.substr(0, program.find(' '));
+    return program.starts_with("#!") ? "new" : program;
   }
 
   std::string log() const { return content(platform::signin_host_log_path()); }
   std::string started() const { return content(home_ / "started"); }
 
   /// `more` is what else the release says, right or wrong, as members of a JSON object.
-  void publish(const std::string& more = "") {
-    services_.control("release", json::read<json::Value>(R"({"program":"new program")" + more + "}"));
+  void publish(const std::string& more = "", const std::string& version = "2.3.0") {
+    const std::string program = R"({"program":"#!/bin/sh\necho Zelto Remote )" + version + R"(; exit\n")";
+    services_.control("release", json::read<json::Value>(program + more + "}"));
   }
 
   test::LocalServices services_;
