@@ -9,7 +9,7 @@ namespace zelto::wire {
 namespace {
 
 constexpr std::size_t max_authority_keys = 4;
-constexpr std::uint64_t allowed_clock_difference = 5;
+constexpr std::uint64_t allowed_clock_difference = 300;  // in seconds; many clocks are set right once a week
 
 bool is_well_formed(const DeviceLoginChallenge& challenge) {
   return challenge.nonce != decltype(challenge.nonce){} && !challenge.device.is_nil() && !challenge.profile.is_nil() &&
