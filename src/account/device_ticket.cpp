@@ -2,6 +2,7 @@
 
 #include "backend/service_config.hpp"
 #include "base/session_error.hpp"
+#include "net/http_status.hpp"
 #include "wire/device_proof.hpp"
 
 namespace zelto::account {
@@ -47,7 +48,7 @@ async::Awaitable<SecretText> ask_authority(net::HttpRequest request) {
     if (net::is_transient_network_error(answer.error())) throw session_error_from_message(busy);
     throw final_session_error("The device identity authority is unavailable");
   }
-  if (answer->status() >= 502 && answer->status() <= 504) throw session_error_from_message(busy);
+  if (net::is_passing(answer->status())) throw session_error_from_message(busy);
   require(answer->is_success(), "The identity authority did not authorize this account and device");
   auto body = co_await answer->body();
   require(body || body.error() != net::HttpFailure::too_large, "Device authorization response exceeds its limit");

@@ -110,8 +110,10 @@ TEST_F(Tickets, have_a_sentence_for_each_fault) {
   constexpr const char* busy = "The device identity authority is temporarily unavailable, again";
   const std::pair<const char*, const char*> faults[] = {
       {R"({"status":503})", busy},
+      {R"({"status":429})", busy},
       {R"({"silent":true,"cut":true})", busy},
-      {R"({"status":500})", denied},
+      {R"({"status":500})", busy},
+      {R"({"status":403})", denied},
       {R"({"status":302})", denied},
       {R"({"size":8192})", "version 1"},
       {R"({"size":8193})", "Device authorization response exceeds its limit"},

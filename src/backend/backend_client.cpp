@@ -1,6 +1,7 @@
 #include "backend/backend_client.hpp"
 
 #include "backend/service_address.hpp"
+#include "net/http_status.hpp"
 
 namespace zelto::backend {
 namespace {
@@ -8,11 +9,6 @@ namespace {
 BackendFailure failure_of(net::HttpFailure failure) {
   const bool was_said = failure == net::HttpFailure::unsendable || failure == net::HttpFailure::too_large;
   return was_said ? BackendFailure::refused : BackendFailure::unreachable;
-}
-
-/// Whether the service only says that it cannot answer at the moment.
-bool is_passing(int status) {
-  return status == 408 || status == 429 || status >= 500;
 }
 
 }  // namespace
@@ -43,7 +39,7 @@ async::Awaitable<net::HttpResult<net::HttpAnswer>> send_to_backend(const Backend
 async::Awaitable<BackendResult<SecretText>> read_backend_body(net::HttpResult<net::HttpAnswer> answer) {
   if (!answer) co_return tl::unexpected(failure_of(answer.error()));
   if (!answer->is_success()) {
-    co_return tl::unexpected(is_passing(answer->status()) ? BackendFailure::unreachable : BackendFailure::refused);
+    co_return tl::unexpected(net::is_passing(answer->status()) ? BackendFailure::unreachable : BackendFailure::refused);
   }
   co_return (co_await answer->body()).map_error(failure_of);
 }

@@ -1,5 +1,7 @@
 #include "registration/connection_failure.hpp"
 
+#include "net/http_status.hpp"
+
 namespace zelto::registration {
 namespace {
 
@@ -25,7 +27,7 @@ SessionError connection_service_error_text(const net::WebsocketEnd& end) {
     case Cause::untrusted:
       return final_session_error("The connection service TLS certificate could not be verified");
     case Cause::refused:
-      if (end.code >= 502 && end.code <= 504) {
+      if (net::is_passing(end.code)) {
         return session_error_from_message("The connection service is temporarily unavailable");
       }
       break;

@@ -45,9 +45,10 @@ TEST_F(Connection, what_fails_at_the_opening_has_its_sentence) {
   EXPECT_EQ(open("wss://localhost:9444/v2/ws"), rejected);
   EXPECT_EQ(open("https://localhost:9444/v1/ws"), rejected);
 
-  for (const int status : {502, 503, 504, 500, 401}) {
+  for (const int status : {408, 429, 500, 503, 520, 401, 404}) {
     control("connection_fault", fmt::format("{{\"status\":{}}}", status));
-    EXPECT_EQ(open(), status > 500 ? "The connection service is temporarily unavailable, again" : rejected) << status;
+    const bool is_final = status == 401 || status == 404;
+    EXPECT_EQ(open(), is_final ? rejected : "The connection service is temporarily unavailable, again") << status;
   }
   control("connection_fault", R"({"hang":true})");
   EXPECT_EQ(open(address, 200ms), "Secure connection timed out, again");
