@@ -32,7 +32,7 @@ Duration ReconnectBackoff::next_base_delay() {
   return base_delays[index];
 }
 
-Duration ReconnectBackoff::next_reconnect_delay(Duration registered_for) {
+Duration ReconnectBackoff::next_delay(Duration registered_for) {
   if (registered_for >= 5s) {
     step_ = quick_retries_ = 0;
   } else if (registered_for > 0s) {
@@ -43,6 +43,13 @@ Duration ReconnectBackoff::next_reconnect_delay(Duration registered_for) {
     }
   }
   return next_base_delay() + random_up_to(500);
+}
+
+/// Another address may do at once. When none does, each attempt is also a burden for the services that still work.
+Duration ReconnectBackoff::next_reconnect_delay(Duration registered_for) {
+  const Duration delay = next_delay(registered_for);
+  address_ = (address_ + 1) % addresses_;
+  return address_ == 0 ? delay : std::min<Duration>(delay, 1s);
 }
 
 }  // namespace zelto::registration

@@ -30,6 +30,17 @@ TEST(ReconnectBackoff, waits_longer_and_longer) {
   }
 }
 
+TEST(ReconnectBackoff, tries_each_address_soon_and_then_waits) {
+  ReconnectBackoff backoff(3);
+  const std::pair<std::size_t, Duration> steps[] = {{1, 1s}, {2, 1s}, {0, 4s}, {1, 1s}, {2, 1s}, {0, 30s}, {1, 1s}};
+  for (const auto& [address, delay] : steps) {
+    const Duration chosen = backoff.next_reconnect_delay(0s);
+    EXPECT_EQ(backoff.address(), address);
+    EXPECT_GE(chosen, delay);
+    EXPECT_LE(chosen, delay + (address == 0 ? 500ms : 0ms));
+  }
+}
+
 /// The computer at the front desk, and what may happen to it.
 class StayingOnline : public RoadTest {
 protected:

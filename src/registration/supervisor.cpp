@@ -78,7 +78,7 @@ public:
 
 private:
   const async::Clock& clock() const { return registration_.core.account->clock; }
-  const net::Url& endpoint() const { return registration_.endpoints[endpoint_]; }
+  const net::Url& endpoint() const { return registration_.endpoints[backoff_.address()]; }
 
   async::Awaitable<SessionError> attempt() {
     std::optional<account::AccountAuthorization> authorization;
@@ -108,10 +108,10 @@ private:
   Duration choose_delay(Duration registered_for) {
     const Duration delay = backoff_.next_reconnect_delay(registered_for);
     const std::size_t count = registration_.endpoints.size();
-    if (count < 2) return delay;
-    endpoint_ = (endpoint_ + 1) % count;
-    log(fmt::format("failing over to endpoint {}/{}: {}", endpoint_ + 1, count, endpoint().text()));
-    return std::min<Duration>(delay, 1s);
+    if (count > 1) {
+      log(fmt::format("failing over to endpoint {}/{}: {}", backoff_.address() + 1, count, endpoint().text()));
+    }
+    return delay;
   }
 
   async::Awaitable<> show_kept_sessions() {
@@ -168,8 +168,7 @@ private:
 
   const Registration registration_;
   async::QueueReceiver<session::RegistrationCommand> commands_;
-  std::size_t endpoint_ = 0;
-  ReconnectBackoff backoff_;
+  ReconnectBackoff backoff_{registration_.endpoints.size()};
   bool was_registered_ = false;
   std::unique_ptr<SessionLine> line_;
 };
