@@ -13,6 +13,7 @@ namespace server = wire::server;
 async::Awaitable<> handle(RegistrationState& state, command::SetUnattended command);
 async::Awaitable<> handle(RegistrationState& state, command::CheckPairing command);
 async::Awaitable<> handle(RegistrationState& state, command::QueryPresence command);
+async::Awaitable<> send_later_queries(RegistrationState& state);
 async::Awaitable<> handle(RegistrationState& state, command::PrewarmTransport command);
 async::Awaitable<> handle(RegistrationState& state, command::StopPrewarm command);
 async::Awaitable<> handle(RegistrationState& state, command::AgentReport command);

@@ -27,9 +27,19 @@ async::Awaitable<> handle(RegistrationState& state, command::CheckPairing comman
 }
 
 async::Awaitable<> handle(RegistrationState& state, command::QueryPresence command) {
+  if (state.now().instant < state.busy_until) {
+    if (state.later_queries.size() >= most_presence_queries) state.later_queries.pop_front();
+    state.later_queries.push_back(std::move(command));
+    co_return;
+  }
   if (state.presence_queries.size() >= most_presence_queries) state.presence_queries.pop_front();
   state.presence_queries.push_back(command.connections);
   co_await state.send(wire::client::Presence{std::move(command.connections)});
+}
+
+async::Awaitable<> send_later_queries(RegistrationState& state) {
+  if (state.now().instant < state.busy_until) co_return;
+  for (auto& query : std::exchange(state.later_queries, {})) co_await handle(state, std::move(query));
 }
 
 async::Awaitable<> handle(RegistrationState& state, command::PrewarmTransport command) {

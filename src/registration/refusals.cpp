@@ -120,14 +120,15 @@ bool is_outdated(RegistrationState& state, ServiceErrorCode code) {
   return code == ServiceErrorCode::invalid && state.line.is_empty() && state.ready_at && now - *state.ready_at < 15s;
 }
 
-/// The service has too much to do.
-async::Awaitable<> back_off(RegistrationState& state) {
+/// The service has too much to do. It gets some rest from what can wait.
+void back_off(RegistrationState& state) {
   const Duration pause = state.busy_backoff;
-  state.transports.wait_from(state.now().instant);
+  const BootInstant now = state.now().instant;
+  state.transports.wait_from(now);
+  state.busy_until = now + pause;
   platform::append_log_line("signaling", fmt::format("received Busy response from connection service; backing off {}s",
                                                      std::chrono::duration_cast<std::chrono::seconds>(pause).count()));
   state.busy_backoff = std::min<Duration>(pause * 2, 4s);
-  co_await async::sleep_for(pause);
 }
 
 }  // namespace
@@ -172,7 +173,7 @@ async::Awaitable<> handle(RegistrationState& state, server::Error message) {
   if (code != ServiceErrorCode::busy) {
     throw EngineError("Connection service rejected an operation: " + wire::name_of(code));
   }
-  co_await back_off(state);
+  back_off(state);
 }
 
 }  // namespace zelto::registration

@@ -159,11 +159,21 @@ TEST_F(Refusals, that_come_late_are_no_surprise) {
   EXPECT_EQ(refuse(ServiceErrorCode::forbidden), "Connection service rejected an operation: Forbidden");
   state.ready_at = state.now().instant - 15s;
   EXPECT_EQ(refuse(ServiceErrorCode::invalid), "Connection service rejected an operation: Invalid");
+}
 
-  const Instant begin = SteadyClock::now();
-  EXPECT_EQ(refuse(ServiceErrorCode::busy), "");
-  EXPECT_GE(SteadyClock::now() - begin, 1s);
-  EXPECT_EQ(state.busy_backoff, 2s);
+TEST_F(Refusals, give_a_busy_service_rest_from_what_can_wait) {
+  for (const Duration pause : {1s, 2s, 4s, 4s}) {
+    const BootInstant begin = state.now().instant;
+    EXPECT_EQ(refuse(ServiceErrorCode::busy), "");
+    EXPECT_GE(state.busy_until, begin + pause);
+    EXPECT_LE(state.busy_until, state.now().instant + pause);
+  }
+  run(handle(state, session::command::QueryPresence{{front_desk}}));
+  run(send_later_queries(state));
+  EXPECT_TRUE(state.presence_queries.empty());
+  computer.registration.core.account->clock.skip(4s);
+  run(send_later_queries(state));
+  EXPECT_EQ(state.presence_queries.size(), 1u);
 }
 
 TEST_F(Refusals, of_new_keys_leave_the_session_alone) {

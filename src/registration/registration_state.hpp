@@ -85,6 +85,8 @@ struct RegistrationState {
   std::optional<PendingSwitch> pending_switch;
   std::optional<BootInstant> local_stop_at;  // when this side last ended something that the service may not know
   Duration busy_backoff = std::chrono::seconds(1);
+  BootInstant busy_until;
+  std::deque<session::command::QueryPresence> later_queries;  // wait until then
 
   KnownDevices known_devices;
   std::vector<session::Invitation> received_invitations;
