@@ -6,7 +6,7 @@ async::Awaitable<AccountAuthorization> current_account_authorization(std::shared
                                                                      std::optional<ProtectedOperation> operation) {
   const auto state = co_await account->state.lock();
   constexpr const char* nobody = "A current, verified Zelto sign-in is required";
-  require(state->phase == Phase::authenticated, nobody);
+  require(state->has_person(), nobody);
   require(account_unix_time_now(account->clock) < state->authorization_expiry, nobody);
   if (operation) register_account_operation(state->operations, *operation);
   require(state->tokens.has_value(), "Sign-in expired");

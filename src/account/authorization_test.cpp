@@ -51,6 +51,7 @@ TEST_F(Authorization, needs_a_current_sign_in) {
       kept.authorization = state.authorization;
       kept.service = state.service;
       kept.authorization_expiry = state.authorization_expiry;
+      kept.phase = state.phase;
       change(state);
     });
     const std::string answer = ask();
@@ -58,6 +59,7 @@ TEST_F(Authorization, needs_a_current_sign_in) {
       state.authorization = kept.authorization;
       state.service = kept.service;
       state.authorization_expiry = kept.authorization_expiry;
+      state.phase = kept.phase;
     });
     return answer;
   };
@@ -65,6 +67,8 @@ TEST_F(Authorization, needs_a_current_sign_in) {
   EXPECT_EQ(with_change([&](AccountState& state) { state.authorization_expiry = now; }), nobody);
   EXPECT_EQ(with_change([](AccountState& state) { state.authorization.reset(); }), "Account authorization unavailable");
   EXPECT_EQ(with_change([](AccountState& state) { state.service.reset(); }), "Identity service unavailable");
+  EXPECT_EQ(with_change([](AccountState& state) { state.phase = Phase::verifying; }), nobody);
+  EXPECT_EQ(with_change([](AccountState& state) { state.phase = Phase::error; }), "authorized") << "only out of reach";
   EXPECT_EQ(ask(), "authorized");
 }
 
