@@ -1,10 +1,15 @@
 #include "registration/going_online.hpp"
 
+#include <fmt/format.h>
+
+#include <chrono>
 #include <limits>
 
+#include "account/device_identity.hpp"
 #include "async/blocking.hpp"
 #include "async/task.hpp"
 #include "backend/service_config.hpp"
+#include "base/encoding.hpp"
 #include "media/display_selection.hpp"
 #include "registration/account_identity.hpp"
 #include "registration/supervisor.hpp"
@@ -18,6 +23,8 @@ using session::EngineStatus;
 using session::Phase;
 using session::RegistrationKind;
 using session::UnattendedDisplay;
+
+constexpr const char* registered_already = "This device is already registered or connecting";
 
 RegistrationKind kind_of(const RegistrationMode& mode) {
   return static_cast<RegistrationKind>(mode.index());
@@ -50,8 +57,21 @@ EngineStatus first_status(const RegistrationMode& mode, std::optional<Unattended
 bool is_registered(const EngineSharedState& shared, RegistrationKind kind) {
   if (!shared.commands && !shared.cleaning_up.get()) return false;
   require(kind == RegistrationKind::attended && shared.registered_as == kind && !shared.cleaning_up.get(),
-          "This device is already registered or connecting");
+          registered_already);
   return true;
+}
+
+/// Two applications that register with one identity throw each other out of the service, again and again. One that is
+/// just quitting gets a moment; then there is nothing for this one.
+async::Awaitable<platform::FileLock> keep_other_applications_out(async::Clock clock, PublicKey identity) {
+  const std::filesystem::path file = account::identity_file_path(account::IdentityKind::device())
+                                         .replace_filename(fmt::format("registration-{}.lock", to_hex(identity)));
+  const BootInstant end = clock.now() + std::chrono::seconds(3);
+  while (true) {
+    auto lock = co_await async::blocking([=] { return platform::try_lock_file(file); });
+    if (lock || clock.now() >= end) co_return lock;
+    co_await take(clock.after(std::chrono::milliseconds(100)));
+  }
 }
 
 }  // namespace
@@ -62,10 +82,12 @@ async::Awaitable<> start_registration(session::EngineCore core, RegistrationMode
   if (is_registered(*co_await core.shared->lock(), kind)) co_return;
   std::optional<UnattendedDisplay> display;
   if (kind == RegistrationKind::attended) display = co_await choose_unattended_display(core.seat);
+  const PublicKey key = account::current_device_identity(*identity).public_key();
+  platform::FileLock turn = co_await keep_other_applications_out(core.account->clock, key);
 
   const auto shared = co_await core.shared->lock();
   if (is_registered(*shared, kind)) co_return;
-  account::current_device_identity(*identity);
+  require(turn != nullptr, registered_already);
   const backend::ServiceConfig config = backend::built_in_service_config();
   std::vector<net::Url> endpoints = connection_service_endpoints(config);
   require(shared->generation < std::numeric_limits<std::uint64_t>::max(), "Connection generation exhausted");
@@ -90,6 +112,7 @@ async::Awaitable<> start_registration(session::EngineCore core, RegistrationMode
                             .mode = mode,
                             .account = mode_account_identity(mode, authorization),
                             .identity = std::move(identity),
+                            .turn = std::move(turn),
                             .endpoints = std::move(endpoints),
                             .force_relay = config.relay_only,
                             .commands = std::move(commands),

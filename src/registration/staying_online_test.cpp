@@ -1,6 +1,7 @@
 #include <gmock/gmock.h>
 
 #include "account/failure_of.hpp"
+#include "platform/folders.hpp"
 #include "registration/reconnect_backoff.hpp"
 #include "registration/road_test.hpp"
 
@@ -278,6 +279,26 @@ TEST_F(StayingOnline, one_registration_at_a_time) {
   quitting.wait().value();
   EXPECT_EQ(start(mode::Attended()), "fine");
   expect_ready();
+}
+
+TEST_F(StayingOnline, one_application_at_a_time) {
+  std::filesystem::create_directories(*platform::identity_folder());
+  run(disconnect_device(desk.registration.core));
+  desk.go_online();
+  Computer again{*this, "Front desk", "max@example.com"};
+  const auto start_again = [&] {
+    return runtime_.spawn(account::failure_of(connect_device(again.registration.core, again.registration.identity)));
+  };
+  auto refused = start_again();
+  std::this_thread::sleep_for(150ms);
+  again.registration.core.account->clock.skip(3s);
+  EXPECT_EQ(refused.wait().value(), "This device is already registered or connecting");
+  expect_ready();
+
+  auto patient = start_again();
+  run(disconnect_device(desk.registration.core));
+  EXPECT_EQ(patient.wait().value(), std::nullopt);
+  expect(again, "ready");
 }
 
 TEST_F(StayingOnline, can_end_at_every_moment) {
