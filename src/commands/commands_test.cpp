@@ -135,7 +135,14 @@ TEST_F(Dispatcher, a_name_must_match_exactly) {
 }
 
 TEST_F(Dispatcher, changes_no_registration_while_it_is_in_use) {
-  (*core_.shared->try_lock())->status.phase = session::Phase::ready;
+  const auto queue = async::make_queue<session::RegistrationCommand>(1);
+  const auto register_as = [&](session::RegistrationKind kind) {
+    const auto shared = core_.shared->try_lock();
+    (*shared)->status.phase = session::Phase::ready;
+    (*shared)->commands = queue.sender;
+    (*shared)->registered_as = kind;
+  };
+  register_as(session::RegistrationKind::attended);
   const std::tuple<const char*, const char*, const char*> cases[] = {
       {"enroll_this_device", R"({"device":"0a0b0c0d-0000-4000-8000-00000000000f","confirmed":true})",
        "Go offline before enrolling this computer"},
@@ -144,6 +151,10 @@ TEST_F(Dispatcher, changes_no_registration_while_it_is_in_use) {
       {"device_self_remove", R"({"confirmed":true,"registration":1})", "Go offline before removing this computer"},
   };
   for (const auto& [command, args, sentence] : cases) EXPECT_EQ(call(command, args), sentence);
+
+  register_as(session::RegistrationKind::support_host);
+  EXPECT_EQ(call("register_personal_device", R"({"name":""})"), "A current, verified Zelto sign-in is required")
+      << "there is only help without an account";
 }
 
 TEST_F(Dispatcher, shows_a_name_for_this_computer) {

@@ -29,7 +29,8 @@ std::filesystem::path pending_self_removal_path(const EngineCore& core) {
 
 async::Awaitable<bool> engine_is_offline(const EngineCore& core) {
   const auto shared = co_await core.shared->lock();
-  co_return shared->status.is_offline();
+  const bool is_registered = shared->commands && shared->registered_as != RegistrationKind::support_host;
+  co_return shared->status.is_offline() || !is_registered;
 }
 
 }  // namespace zelto::session

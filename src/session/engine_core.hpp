@@ -49,7 +49,7 @@ EngineCore new_engine_core(std::string_view data_dir, std::shared_ptr<platform::
 /// Where the request by which this computer leaves its company waits until the service has heard it.
 std::filesystem::path pending_self_removal_path(const EngineCore& core);
 
-/// False from the moment the computer begins to register.
+/// False from the moment the computer begins to register, unless that is only to get help without an account.
 async::Awaitable<bool> engine_is_offline(const EngineCore& core);
 
 }  // namespace zelto::session

@@ -71,6 +71,9 @@ TEST_F(SignIn, a_person_without_an_account_gets_help) {
   EXPECT_EQ(ask("quick_phone_claim", fmt::format(R"({{"host":{}}})", number)), "true");
   for (int look = 0; look < 500 && !is_registered(); ++look) std::this_thread::sleep_for(std::chrono::milliseconds(10));
   EXPECT_TRUE(ready(number));
+
+  // Who got help can have an account afterwards.
+  EXPECT_EQ(ask("register_personal_device", R"({"name":"Till"})").size(), 9u);
   EXPECT_EQ(ask("remote_disconnect"), "null");
 }
 
