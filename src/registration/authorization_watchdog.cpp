@@ -7,6 +7,7 @@
 namespace zelto::registration {
 namespace {
 
+using namespace std::chrono_literals;
 using session::EngineSharedState;
 using session::Phase;
 
@@ -27,10 +28,14 @@ void show_expiry(EngineSharedState& shared) {
 
 async::Awaitable<> watch_connection_authorization(Registration registration, session::SessionPermit permit) {
   const async::Clock& clock = registration.core.account->clock;
+  session::Moment now = session::moment_of(clock);
   do {
-    const auto ready = co_await async::race(permit.stop(), async::after(std::chrono::milliseconds(100)));
+    // Before the last second only a clock that is set could end it.
+    const bool ends_soon = !permit.is_current({now.instant + 1s, now.unix_time + 1});
+    const auto ready = co_await async::race(permit.stop(), clock.after(ends_soon ? 100ms : 1s));
     if (ready.index() == 0) co_return;
-  } while (permit.is_current(session::moment_of(clock)));
+    now = session::moment_of(clock);
+  } while (permit.is_current(now));
   permit.stop().raise();
   co_await update_engine_status(registration.core, registration.generation, show_expiry);
 }
