@@ -12,6 +12,7 @@
 #include "base/encoding.hpp"
 #include "media/display_selection.hpp"
 #include "registration/account_identity.hpp"
+#include "registration/going_offline.hpp"
 #include "registration/supervisor.hpp"
 #include "session/unattended_off.hpp"
 
@@ -74,6 +75,13 @@ async::Awaitable<platform::FileLock> keep_other_applications_out(async::Clock cl
   }
 }
 
+/// Whether this computer is only there for people who may help its person, and nobody does now.
+bool waits_for_help(const EngineSharedState& shared) {
+  const Phase phase = shared.status.phase;
+  return shared.commands && shared.registered_as == RegistrationKind::support_host &&
+         (phase == Phase::ready || phase == Phase::connecting);
+}
+
 }  // namespace
 
 async::Awaitable<> start_registration(session::EngineCore core, RegistrationMode mode,
@@ -122,7 +130,8 @@ async::Awaitable<> start_registration(session::EngineCore core, RegistrationMode
 }
 
 async::Awaitable<> connect_device(session::EngineCore core, std::shared_ptr<account::IdentityCell> identity) {
-  return start_registration(std::move(core), mode::Attended(), std::move(identity));
+  if (waits_for_help(*co_await core.shared->lock())) co_await disconnect_device(core);
+  co_await start_registration(std::move(core), mode::Attended(), std::move(identity));
 }
 
 }  // namespace zelto::registration

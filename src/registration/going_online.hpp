@@ -12,7 +12,8 @@ namespace zelto::registration {
 async::Awaitable<> start_registration(session::EngineCore core, RegistrationMode mode,
                                       std::shared_ptr<account::IdentityCell> identity);
 
-/// The same for the signed-in person; fine when that is done already.
+/// The same for the signed-in person; fine when that is done already. Help without an account makes way for it, unless
+/// somebody helps just then.
 async::Awaitable<> connect_device(session::EngineCore core, std::shared_ptr<account::IdentityCell> identity);
 
 }  // namespace zelto::registration

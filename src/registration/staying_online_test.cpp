@@ -262,6 +262,15 @@ TEST_F(StayingOnline, one_registration_at_a_time) {
   EXPECT_TRUE(eventually([&] { return heard().find("configure_support_host") != std::string::npos; }));
   EXPECT_EQ(start(mode::Attended()), refused);
 
+  // The person's own registration comes first, but interrupts nobody.
+  const auto register_person = [&] { return sentence_of(connect_device(core, desk.registration.identity)); };
+  const auto set_phase = [&](Phase phase) { desk.change([=](auto& shared) { shared.status.phase = phase; }); };
+  set_phase(Phase::active);
+  EXPECT_EQ(register_person(), refused);
+  set_phase(Phase::ready);
+  EXPECT_EQ(register_person(), "fine");
+  EXPECT_EQ(start(mode::Attended()), "fine") << "it runs already";
+
   // Going offline takes as long as the threads of the sessions.
   const async::StopFlag end;
   core.media_owners->start({}, session::MediaOwnerKind::peer, Uuid::random(), 0,
