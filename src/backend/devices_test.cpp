@@ -138,6 +138,31 @@ TEST_F(Devices, one_bad_row_refuses_the_whole_answer) {
   }
 }
 
+TEST_F(Devices, a_person_reaches_their_computers_whatever_else_is_among_them) {
+  const auto row = [](std::uint32_t number, std::string_view name, std::string_view os = "linux") {
+    return fmt::format(
+        R"({{"device_id":"{}","connection_id":{},"generation":1,"public_key":{},"name":"{}","os":"{}"}})", front_desk,
+        number, json::write(enrollment_row().public_key), name, os);
+  };
+  std::string many = row(100'000'000, "a");
+  std::string all_names = "a, ";
+  for (std::uint32_t i = 1; i < 100; ++i) {
+    many += "," + row(100'000'000 + i, "a");
+    all_names += "a, ";
+  }
+  const std::pair<std::string, std::string> cases[] = {
+      {row(100'000'000, "a") + "," + row(100'000'001, "b"), "a, b, end"},
+      {row(100'000'001, "b") + "," + row(100'000'000, "a"), "refused"},
+      {row(100'000'000, "a") + "," + row(100'000'001, "phone", "android") + "," + row(100'000'002, "c"), "a, c, end"},
+      {row(1, "odd") + "," + row(100'000'000, "a"), "a, end"},
+      {many, all_names + "end"},
+  };
+  for (const auto& [rows, expected] : cases) {
+    spoil("/rest/v1/rpc/remote_personal_devices", json::write(json::object({{"body", "[" + rows + "]"}})));
+    EXPECT_EQ(list("pia@example.com", "", {}, true), expected) << rows.substr(0, 300);
+  }
+}
+
 TEST_F(Devices, the_key_behind_a_connection_id_is_found) {
   const SecretText member = services_.token_of("max@example.com");
   const SecretText owner = services_.token_of("pia@example.com");

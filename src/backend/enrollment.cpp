@@ -56,13 +56,12 @@ async::Awaitable<BackendResult<EnrollmentRow>> read_enrollment(const BackendClie
 
 async::Awaitable<BackendResult<std::vector<PersonalDevice>>> rpc_remote_personal_devices(const BackendClient& client,
                                                                                          std::string_view token) {
-  constexpr std::size_t most_devices = 32;
   auto devices =
       co_await get_backend_json(client, "/rest/v1/rpc/remote_personal_devices", token, decode_personal_device_rows);
   if (!devices) co_return devices;
+  std::erase_if(*devices, [](const PersonalDevice& device) { return !is_sound(device); });
   const auto number = [](const PersonalDevice& device) { return device.enrollment.connection_id; };
-  const bool ascends = std::ranges::adjacent_find(*devices, std::greater_equal(), number) == devices->end();
-  if (devices->size() > most_devices || !ascends || !std::ranges::all_of(*devices, is_sound)) co_return refused;
+  if (std::ranges::adjacent_find(*devices, std::greater_equal(), number) != devices->end()) co_return refused;
   co_return devices;
 }
 

@@ -9,7 +9,7 @@
 #include "backend/enrollment_records.hpp"
 #include "backend/staff_identity.hpp"
 
-// Which enrolment stands behind a device, a connection ID or a key. One bad row refuses the whole answer.
+// Which enrolment stands behind a device, a connection ID or a key.
 namespace zelto::backend {
 
 /// The enrolment of a device in force, and as whom the person found it.
@@ -28,7 +28,8 @@ std::optional<PublicKey> enrollment_verifying_key(const EnrollmentRow& row);
 async::Awaitable<BackendResult<EnrollmentRow>> read_enrollment(const BackendClient& client, std::string_view token,
                                                                std::string_view condition);
 
-/// The computers of the person's personal account, by ascending connection ID.
+/// The computers of the person's personal account, by ascending connection ID. One that is not sound is left out, so
+/// that the others stay within reach.
 async::Awaitable<BackendResult<std::vector<PersonalDevice>>> rpc_remote_personal_devices(const BackendClient& client,
                                                                                          std::string_view token);
 

@@ -2,8 +2,6 @@
 
 #include <fmt/format.h>
 
-#include <algorithm>
-
 #include "backend/input_checks.hpp"
 #include "backend/paging.hpp"
 #include "backend/rollout_token.hpp"
@@ -50,10 +48,8 @@ async::Awaitable<BackendResult<std::vector<RolloutToken>>> rpc_remote_rollout_to
                                                                                      std::string_view token,
                                                                                      Uuid target_client) {
   if (target_client.is_nil()) co_return refused;
-  auto tokens = co_await post_as_staff(client, token, "remote_rollout_tokens",
-                                       json::object({{"target_client", target_client}}), decode_rollout_token_rows);
-  if (tokens && tokens->size() > 100) co_return refused;
-  co_return tokens;
+  co_return co_await post_as_staff(client, token, "remote_rollout_tokens",
+                                   json::object({{"target_client", target_client}}), decode_rollout_token_rows);
 }
 
 async::Awaitable<BackendResult<SecretText>> rpc_remote_create_rollout_token(const BackendClient& client,
@@ -82,10 +78,10 @@ async::Awaitable<BackendResult<std::vector<EnrollmentCompany>>> rpc_remote_enrol
   if (!staff) co_return tl::unexpected(staff.error());
   auto companies = co_await get_backend_json(client, procedure_path("remote_enrollment_companies"), token,
                                              decode_enrollment_company_rows);
-  const auto is_sound = [](const EnrollmentCompany& company) {
-    return !company.client_id.is_nil() && is_received_name(company.client_name);
+  const auto is_unsound = [](const EnrollmentCompany& company) {
+    return company.client_id.is_nil() || !is_received_name(company.client_name);
   };
-  if (companies && (companies->size() > 200 || !std::ranges::all_of(*companies, is_sound))) co_return refused;
+  if (companies) std::erase_if(*companies, is_unsound);
   co_return companies;
 }
 

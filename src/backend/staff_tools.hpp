@@ -10,7 +10,7 @@
 #include "backend/paging.hpp"
 #include "backend/staff_records.hpp"
 
-// What the operator's staff does for the companies that it serves. One implausible row refuses a whole answer.
+// What the operator's staff does for the companies that it serves.
 namespace zelto::backend {
 
 /// Saves a note in a support ticket.
@@ -32,7 +32,7 @@ async::Awaitable<BackendResult<SecretText>> rpc_remote_create_rollout_token(cons
 async::Awaitable<BackendResult<bool>> rpc_remote_revoke_rollout_token(const BackendClient& client,
                                                                       std::string_view token, Uuid token_id);
 
-/// The companies into which computers can be enrolled.
+/// The companies into which computers can be enrolled, but for implausible ones.
 async::Awaitable<BackendResult<std::vector<EnrollmentCompany>>> rpc_remote_enrollment_companies(
     const BackendClient& client, std::string_view token);
 

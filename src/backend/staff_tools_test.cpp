@@ -63,16 +63,25 @@ TEST_F(StaffTools, believe_no_implausible_answer) {
   EXPECT_EQ(token("zrt_" + std::string(96, 'a')), "answered");
   EXPECT_EQ(token("zrt_" + std::string(97, 'a')), "refused");
   EXPECT_EQ(token("ZRT_a"), "refused");
+}
 
+TEST_F(StaffTools, lists_stay_however_long_they_grow_and_whatever_is_in_them) {
   const auto companies = [&](const std::string& text) {
     answer("/rest/v1/rpc/remote_enrollment_companies", text);
-    return tell(run(rpc_remote_enrollment_companies(client_, ada_)));
+    return run(rpc_remote_enrollment_companies(client_, ada_)).value().size();
   };
   constexpr const char* company = R"({{"client_id":"00000000-0000-4000-8000-{:012}","client_name":"A"}})";
-  EXPECT_EQ(companies("[]"), "answered");
-  EXPECT_EQ(companies(rows(200, company)), "answered");
-  EXPECT_EQ(companies(rows(201, company)), "refused");
-  EXPECT_EQ(companies(R"([{"client_id":"00000000-0000-0000-0000-000000000000","client_name":"A"}])"), "refused");
+  EXPECT_EQ(companies("[]"), 0);
+  EXPECT_EQ(companies(rows(500, company)), 500);
+  EXPECT_EQ(companies(R"([{"client_id":"00000000-0000-0000-0000-000000000000","client_name":"A"},
+                          {"client_id":"00000000-0000-4000-8000-000000000001","client_name":""},
+                          {"client_id":"00000000-0000-4000-8000-000000000002","client_name":"A"}])"),
+            1);
+
+  answer("/rest/v1/rpc/remote_rollout_tokens",
+         rows(200, R"({{"id":"00000000-0000-4000-8000-{:012}","label":"Floor","created_at":"2026-01-02T08:00:00Z",
+                        "expires_at":"2026-01-09T08:00:00Z","max_uses":1,"uses":1,"revoked_at":null}})"));
+  EXPECT_EQ(run(rpc_remote_rollout_tokens(client_, ada_, company_)).value().size(), 200);
 }
 
 }  // namespace
