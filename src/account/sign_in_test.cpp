@@ -23,6 +23,14 @@ protected:
                        account->has_company ? "has-company " : "", account->has_personal ? "has-personal " : "",
                        account->display_name.value_or("-"));
   }
+
+  std::string sign_up() {
+    return tell(sign_up_company(account_, [](const SignIn& sign_in) -> async::Awaitable<> {
+      const json::Value terms = json::object({{"accept_terms", true}, {"company_name", "Pia Ltd"}, {"source", "app"}});
+      co_await backend::rest_rpc(sign_in.service->data, sign_in.tokens.access_token, "remote_saas_signup", terms,
+                                 backend::decode_json_value);
+    }));
+  }
 };
 
 TEST_F(People, come_in_or_learn_what_is_missing) {
@@ -144,13 +152,6 @@ TEST_F(People, set_up_what_they_lack) {
 }
 
 TEST_F(People, can_sign_up_a_company) {
-  const auto sign_up = [&] {
-    return tell(sign_up_company(account_, [](const SignIn& sign_in) -> async::Awaitable<> {
-      const json::Value terms = json::object({{"accept_terms", true}, {"company_name", "Pia Ltd"}, {"source", "app"}});
-      co_await backend::rest_rpc(sign_in.service->data, sign_in.tokens.access_token, "remote_saas_signup", terms,
-                                 backend::decode_json_value);
-    }));
-  };
   EXPECT_EQ(sign_up(), "This Zelto ID already belongs to a company");
   sign_in("pia@example.com");
   EXPECT_EQ(sign_up(), "done");
@@ -160,6 +161,22 @@ TEST_F(People, can_sign_up_a_company) {
   sign_in("tim@example.com");
   EXPECT_EQ(sign_up(), "done");
   EXPECT_EQ(who(), "has-company -");
+}
+
+TEST_F(People, come_into_their_new_company_though_its_answer_was_lost) {
+  const std::pair<const char*, const char*> cases[] = {{"tim@example.com", "has-company -"},
+                                                       {"pia@example.com", "has-company has-personal -"}};
+  for (const auto& [email, expected] : cases) {
+    sign_in(email);
+    const std::string before = who();
+    services_.spoil("/rest/v1/rpc/remote_saas_signup", R"({"unheard":true,"status":503})");
+    EXPECT_EQ(sign_up(), "The request was refused");
+    EXPECT_EQ(who(), before);
+    services_.spoil("/rest/v1/rpc/remote_saas_signup", R"({"silent":true,"cut":true})");
+    EXPECT_EQ(sign_up(), "Zelto Remote is unavailable. Please try again.");
+    EXPECT_EQ(who(), expected);
+    run(sign_out(account_));
+  }
 }
 
 TEST_F(People, find_the_page_of_a_company_that_they_look_after) {

@@ -37,6 +37,12 @@ std::optional<SignIn> leave_workspace(AccountState& state, bool personal) {
   return current_sign_in(state);
 }
 
+async::Awaitable<bool> belongs_to_company(const SignIn& sign_in) {
+  const auto identity =
+      co_await backend::resolve_staff_identity(sign_in.service->data, sign_in.tokens.access_token, false);
+  co_return identity && !identity->is_personal();
+}
+
 }  // namespace
 
 async::Awaitable<> switch_account_workspace(std::shared_ptr<Account> account, bool personal) {
@@ -82,6 +88,8 @@ async::Awaitable<> complete_account_setup(std::shared_ptr<Account> account, Secr
 
 async::Awaitable<> sign_up_company(std::shared_ptr<Account> account,
                                    std::function<async::Awaitable<>(const SignIn& sign_in)> create) {
+  std::optional<backend::SaasError> failure;
+  bool has_profile;
   {
     const auto gate = co_await account->gate.lock();
     SignIn sign_in;
@@ -94,20 +102,23 @@ async::Awaitable<> sign_up_company(std::shared_ptr<Account> account,
               "Verify your Zelto ID again before creating a company");
       sign_in = current_sign_in(*state);
     }
-    co_await create(sign_in);
-    bool has_profile;
+    try {
+      co_await create(sign_in);
+    } catch (const backend::SaasError& error) {
+      failure = error;
+    }
+    // When only the answer was lost, the company is there all the same.
+    if (failure && !co_await belongs_to_company(sign_in)) throw *failure;
     {
       const auto state = co_await account->state.lock();
       require(state->generation == sign_in.generation, "Sign-in was cancelled");
       if (state->account) state->account->has_company = true;
       has_profile = state->phase == Phase::authenticated;
     }
-    if (!has_profile) {
-      co_await load_account_state(account, std::move(sign_in));
-      co_return;
-    }
+    if (!has_profile) co_await load_account_state(account, std::move(sign_in));
   }
-  co_await switch_account_workspace(account, false);
+  if (has_profile) co_await switch_account_workspace(account, false);
+  if (failure) throw *failure;
 }
 
 async::Awaitable<std::string> company_settings_url(std::shared_ptr<Account> account, Uuid company) {
