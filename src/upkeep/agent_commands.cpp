@@ -56,6 +56,10 @@ void AgentCommands::accept_agent_command(wire::AgentCommand command, const sessi
   if (is_running_.exchange(true)) return audit(audited, "refused: another command is running");
   audit(audited, "accepted");
   const Uuid id = command.id;
+  {
+    const std::lock_guard lock(seen_mutex_);
+    last_run_ = id;
+  }
   try {
     std::thread([self = shared_from_this(), command = std::move(command), audited]() mutable {
       self->run(std::move(command), audited);
@@ -93,7 +97,8 @@ std::optional<std::string_view> AgentCommands::refusal_of(const wire::AgentComma
 
 void AgentCommands::refuse(const Uuid& id, const Audited& audited, std::int32_t exit_code, std::string_view reason) {
   audit(audited, fmt::format("refused: {}", reason));
-  result_->put({id, exit_code, fmt::format("Refused: {}.", reason)});
+  const std::lock_guard lock(seen_mutex_);
+  if (id != last_run_) result_->put({id, exit_code, fmt::format("Refused: {}.", reason)});
 }
 
 void AgentCommands::run(wire::AgentCommand command, const Audited& audited) {

@@ -41,6 +41,7 @@ private:
 
   std::mutex seen_mutex_;
   SeenAgentCommands seen_;
+  std::optional<Uuid> last_run_;  // when it comes again, its refusal must not take the place of its result
   std::mutex audit_mutex_;
   std::atomic<bool> is_running_ = false;
   const std::shared_ptr<session::MaintenanceResultSlot> result_ = std::make_shared<session::MaintenanceResultSlot>();

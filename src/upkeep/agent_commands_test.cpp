@@ -248,6 +248,20 @@ TEST_F(Agent, a_result_waits_until_it_has_arrived) {
   EXPECT_EQ(next_report().result.get(), std::nullopt);
 }
 
+TEST_F(Agent, tells_the_true_result_also_of_a_command_that_comes_again) {
+  const wire::AgentCommand command = make_command("until [ -e \"$XDG_DATA_HOME/go\" ]; do sleep 0.01; done; echo done");
+  accept(command);
+  accept(command);
+  EXPECT_EQ(next_report().result.get(), std::nullopt);
+  std::ofstream(home_ / "go");
+  wait_for("finished");
+  accept(command);
+  const auto report = next_report();
+  EXPECT_EQ(report.result.get(), (wire::AgentResult{command.id, 0, "done\n"}));
+  accept(command);
+  EXPECT_EQ(next_report().result.get(), std::nullopt);
+}
+
 TEST_F(Agent, tells_how_a_script_ended) {
   const struct {
     std::string script;
