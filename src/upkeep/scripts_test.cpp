@@ -54,6 +54,13 @@ TEST_F(Scripts, each_of_the_catalogue_runs_here_and_is_logged) {
   EXPECT_EQ(content(home_ / "programs" / "resolvectl.seen"), "flush-caches\n");
 }
 
+TEST_F(Scripts, the_network_is_told_also_while_the_name_service_is_silent) {
+  add_program("getent", "sleep 60");
+  const ApprovedScriptRun run = run_approved_script_by_id("network_check");
+  EXPECT_EQ(run.exit_code, 0) << run.output;
+  EXPECT_TRUE(run.output.starts_with("Addresses:") && run.output.ends_with("none")) << run.output;
+}
+
 TEST_F(Scripts, nothing_else_runs) {
   for (const std::string id : {"System_Info", "", "system_info; reboot", "device_health"}) {
     try {
