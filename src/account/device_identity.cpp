@@ -77,7 +77,8 @@ DeviceIdentity load_or_create_identity(const IdentityKind& kind, bool create) tr
   const auto scope = ProtectionScope::user;
   if (const auto identity = read_identity_file(file, scope)) return *identity;
   if (!create) {
-    throw EngineError("No saved device identity. Choose Create device identity to generate one locally.");
+    throw EngineError(kind.id ? "Register this computer in Device settings first"
+                              : "No saved device identity. Choose Create device identity to generate one locally.");
   }
   platform::create_private_folder(file.parent_path());
   create_identity_file(file, scope);

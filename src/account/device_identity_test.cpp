@@ -45,6 +45,7 @@ TEST_F(Identity, is_made_once_and_kept) {
   EXPECT_EQ(load_or_create_identity(device_, false).public_key(), key);
 
   const auto id = *Uuid::parse("0123ABCD-0000-4000-8000-00000000000F");
+  EXPECT_EQ(failure(IdentityKind::personal(id), false), "Register this computer in Device settings first");
   EXPECT_NE(load_enrolled_device_identity(id, true).public_key(), key);
   load_rapid_assist_identity();
   EXPECT_EQ(names_in(folder_), (std::vector<std::string>{
