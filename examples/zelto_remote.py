@@ -99,7 +99,7 @@ class Engine:
         return await self._await("input", session.encode(), event.encode()) == b"\1"
 
     async def next_video(self, session, compressed=False):
-        return await self._await("next_video", session.encode(), compressed)
+        return await self._await("next_video", session.encode(), ctypes.c_uint8(compressed))
 
     async def shutdown(self):
         await self._await("shutdown")

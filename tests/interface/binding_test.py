@@ -87,6 +87,8 @@ class Binding(unittest.IsolatedAsyncioTestCase):
             guest.close()
 
     async def test_lives_until_its_last_call_is_over(self):
+        with self.assertRaises(TypeError):
+            await self.engine.next_video(session, None)
         async with Silence() as silence:
             waiting = asyncio.create_task(self.engine.call("update_install"))
             guest = await silence.guests.get()
