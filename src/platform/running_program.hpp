@@ -1,7 +1,8 @@
 #pragma once
 
 #include <filesystem>
-#include <string_view>
+#include <string>
+#include <vector>
 
 namespace zelto::platform {
 
@@ -11,7 +12,7 @@ std::filesystem::path running_program();
 /// The number of the application's process.
 int process_id();
 
-/// Whether the application was started with exactly this argument.
-bool started_with_argument(std::string_view argument);
+/// What the application was started with, after the program's name.
+std::vector<std::string> start_arguments();
 
 }  // namespace zelto::platform

@@ -4,6 +4,7 @@
 
 #include <string>
 #include <system_error>
+#include <utility>
 
 #include "base/error.hpp"
 #include "platform/running_program.hpp"
@@ -25,12 +26,16 @@ void start_update_installer(const std::filesystem::path& downloaded) {
       .environment = {{"ZELTO_UPDATE_PID", std::to_string(platform::process_id())},
                       {"ZELTO_UPDATE_FILE", installer},
                       {"ZELTO_UPDATE_APP", platform::running_program()},
+                      {"ZELTO_UPDATE_FOLDER", std::filesystem::current_path(missing)},
                       {"ZELTO_UPDATE_LOG", update_log_path()},
                       {"ZELTO_UPDATE_CHANNEL", std::nullopt}},
-      .folder = missing ? "/" : temporary,
+      .folder = temporary.empty() ? "/" : temporary,
       .own_session = true,
   };
-  const auto script = platform::shell_command(platform::update_installer_script());
+  platform::CommandLine script = platform::shell_command(platform::update_installer_script());
+  script.emplace_back("zelto-remote-update");
+  // Without them an interpreter would not know its program.
+  for (std::string& argument : platform::start_arguments()) script.push_back(std::move(argument));
   require(platform::launch_program(script, Duration(0), surroundings), "Cannot start the update installer");
 }
 

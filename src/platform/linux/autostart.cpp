@@ -1,5 +1,6 @@
 #include "platform/autostart.hpp"
 
+#include <algorithm>
 #include <filesystem>
 #include <optional>
 #include <string>
@@ -49,7 +50,7 @@ bool autostart_enabled() try {
 }
 
 bool launched_with_autostart() {
-  return started_with_argument(autostart_argument);
+  return std::ranges::count(start_arguments(), autostart_argument) != 0;
 }
 
 }  // namespace zelto::platform

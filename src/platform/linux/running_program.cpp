@@ -3,7 +3,7 @@
 #include <unistd.h>
 
 #include <fstream>
-#include <string>
+#include <string_view>
 #include <system_error>
 
 #include "base/error.hpp"
@@ -26,14 +26,13 @@ int process_id() {
   return ::getpid();
 }
 
-bool started_with_argument(std::string_view argument) {
+std::vector<std::string> start_arguments() {
   std::ifstream command_line("/proc/self/cmdline", std::ios::binary);
-  std::string given;
-  std::getline(command_line, given, '\0');  // the program's name
-  while (std::getline(command_line, given, '\0')) {
-    if (given == argument) return true;
-  }
-  return false;
+  std::vector<std::string> arguments;
+  std::string argument;
+  std::getline(command_line, argument, '\0');  // the program's name
+  while (std::getline(command_line, argument, '\0')) arguments.push_back(argument);
+  return arguments;
 }
 
 }  // namespace zelto::platform

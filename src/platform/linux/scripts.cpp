@@ -102,7 +102,8 @@ log 'installer started'
 "$ZELTO_UPDATE_FILE" /S
 log "installer exit $?"
 [ -x "$ZELTO_UPDATE_APP" ] && log 'app started'
-exec "$ZELTO_UPDATE_APP"
+cd "$ZELTO_UPDATE_FOLDER"
+exec "$ZELTO_UPDATE_APP" "$@"
 )sh";
 
 }  // namespace
