@@ -121,6 +121,18 @@ async::Awaitable<> sign_up_company(std::shared_ptr<Account> account,
   if (failure) throw *failure;
 }
 
+async::Awaitable<> notice_deleted_company(std::shared_ptr<Account> account) {
+  SignIn sign_in;
+  {
+    const auto state = co_await account->state.lock();
+    if (!state->account || state->account->staff) co_return;
+    sign_in = current_sign_in(*state);
+  }
+  const bool has_company = co_await belongs_to_company(sign_in);
+  const auto state = co_await account->state.lock();
+  if (state->generation == sign_in.generation && state->account) state->account->has_company = has_company;
+}
+
 async::Awaitable<std::string> company_settings_url(std::shared_ptr<Account> account, Uuid company) {
   SignIn sign_in;
   {

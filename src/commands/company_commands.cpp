@@ -143,13 +143,20 @@ Awaitable<SaasSignup> saas_signup(const EngineCore& core, const CommandArgs& arg
   co_return made;
 }
 
+Awaitable<json::Value> saas_delete_company(const EngineCore& core, const CommandArgs& args) {
+  json::Value answer =
+      co_await run_company_command<"saas_delete_company", rpc_remote_saas_delete_company, "name", "tenant">(core, args);
+  co_await account::notice_deleted_company(core.account);
+  co_return answer;
+}
+
 constexpr Command table[] = {
     company_command<"saas_my_tenants", rpc_remote_saas_my_tenants>,
     company_command<"saas_tenant_overview", rpc_remote_saas_tenant_overview, "tenant">,
     command<saas_signup>("saas_signup"),
     company_command<"saas_terms_status", rpc_remote_saas_terms_status, "tenant">,
     company_command<"saas_rename_tenant", rpc_remote_saas_rename_tenant, "name", "tenant">,
-    company_command<"saas_delete_company", rpc_remote_saas_delete_company, "name", "tenant">,
+    command<saas_delete_company>("saas_delete_company"),
     company_command<"saas_delete_my_account", rpc_remote_saas_delete_my_account, "email">,
     company_command<"saas_members", rpc_remote_saas_members, "tenant">,
     company_command<"saas_set_member_role", rpc_remote_saas_set_member_role, "role", "tenant", "member">,

@@ -112,10 +112,12 @@ export const writes = {
   },
 
   remote_saas_delete_company: (state, account, { tenant, confirm_name }) => {
-    const { role, name } = administeredCompanyOf(state, account, tenant);
+    const { role, name, organization_id } = administeredCompanyOf(state, account, tenant);
     if (role !== 'owner') throw new Refusal(403, { code: '42501', message: 'Only the owner can delete a company' });
     if (name !== confirm_name) throw new Refusal(400, { code: '22023', message: 'The name does not match' });
     remove(state.tenants, { tenant_id: tenant });
+    const people = state.users.filter((user) => user.organization_id === organization_id);
+    for (const user of people) Object.assign(user, { organization_id: null, role: 'user' });
     state.members = state.members.filter(({ tenant_id }) => tenant_id !== tenant);
     return { deleted: true };
   },
