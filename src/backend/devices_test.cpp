@@ -199,10 +199,38 @@ TEST_F(Devices, staff_find_a_computer_by_its_key) {
   const PublicKey key = run(lookup_personal_devices(client_, staff, 200'000'002, false)).value();
   EXPECT_EQ(name(staff, key), "Back office");
   EXPECT_EQ(last_request(), fmt::format("GET /rest/v1/remote_device_enrollments?public_key=eq.%5Cx{}&revoked_at=is.null"
-                                        "&select=device_id,connection_id,devices(name)&limit=2 HTTP/1.1",
+                                        "&select=device_id,connection_id,devices(name)&order=connection_id.asc&limit=1 "
+                                        "HTTP/1.1",
                                         to_hex(key)));
   EXPECT_EQ(name(staff, SigningKey::generate().public_key()), "none");
   EXPECT_EQ(name(services_.token_of("max@example.com"), key), "refused");
+}
+
+TEST_F(Devices, a_computer_is_found_also_when_it_was_added_again) {
+  const SecretText member = services_.token_of("max@example.com");
+  const PublicKey key = SigningKey::generate().public_key();
+  const auto number = [&] {
+    const auto row = run(read_enrollment_by_key(client_, member, key));
+    return row ? std::to_string(row->connection_id) : tell(row);
+  };
+  EXPECT_EQ(number(), "refused");
+  const auto add = [&](std::uint32_t connection_id, json::Value revoked_at) {
+    services_.control("add",
+                      json::object({{"table", "remote_device_enrollments"},
+                                    {"rows", json::Value::Array{json::object({{"device_id", front_desk},
+                                                                              {"connection_id", connection_id},
+                                                                              {"generation", 1},
+                                                                              {"public_key", bytea_hex_literal(key)},
+                                                                              {"revoked_at", revoked_at}})}}}));
+  };
+  add(500'000'000, "2026-01-02T08:00:00Z");
+  EXPECT_EQ(number(), "refused");
+  add(500'000'002, {});
+  EXPECT_EQ(number(), "500000002");
+  add(500'000'001, {});
+  EXPECT_EQ(number(), "500000001");
+  const auto found = run(find_enrollment_by_public_key(client_, services_.token_of("ada@example.com"), key));
+  EXPECT_EQ(found.value()->connection_id, 500'000'001u);
 }
 
 TEST_F(Devices, staff_add_devices_to_companies) {

@@ -54,6 +54,17 @@ async::Awaitable<BackendResult<EnrollmentRow>> read_enrollment(const BackendClie
   co_return only_row(co_await get_backend_json(client, path, token, decode_enrollment_rows));
 }
 
+async::Awaitable<BackendResult<EnrollmentRow>> read_enrollment_by_key(const BackendClient& client,
+                                                                      std::string_view token, const PublicKey& key) {
+  const std::string path = fmt::format(
+      "/rest/v1/remote_device_enrollments?public_key=eq.%5Cx{}&revoked_at=is.null"
+      "&select=device_id,connection_id,generation,public_key,revoked_at&order=connection_id.asc&limit=1",
+      to_hex(key));
+  auto row = only_row(co_await get_backend_json(client, path, token, decode_enrollment_rows));
+  if (row && enrollment_verifying_key(*row) != key) co_return refused;
+  co_return row;
+}
+
 async::Awaitable<BackendResult<std::vector<PersonalDevice>>> rpc_remote_personal_devices(const BackendClient& client,
                                                                                          std::string_view token) {
   auto devices =
@@ -90,14 +101,13 @@ async::Awaitable<BackendResult<std::optional<EnrollmentLookupRow>>> find_enrollm
   if (!staff) co_return tl::unexpected(staff.error());
   const std::string path = fmt::format(
       "/rest/v1/remote_device_enrollments?public_key=eq.%5Cx{}&revoked_at=is.null"
-      "&select=device_id,connection_id,devices(name)&limit=2",
+      "&select=device_id,connection_id,devices(name)&order=connection_id.asc&limit=1",
       to_hex(key));
   const auto rows = co_await get_backend_json(client, path, token, decode_enrollment_lookup_rows);
   if (!rows) co_return tl::unexpected(rows.error());
   if (rows->empty()) co_return std::nullopt;
   const EnrollmentLookupRow& row = rows->front();
-  if (rows->size() > 1 || !is_connection_id(row.connection_id) || !is_received_name(row.devices.name))
-    co_return refused;
+  if (!is_connection_id(row.connection_id) || !is_received_name(row.devices.name)) co_return refused;
   co_return row;
 }
 

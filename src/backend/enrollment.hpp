@@ -24,9 +24,14 @@ struct DeviceEnrollment {
 /// The device's key, if the enrolment is in force and the key is sound.
 std::optional<PublicKey> enrollment_verifying_key(const EnrollmentRow& row);
 
-/// The one enrolment with that property: "device_id=eq.{}", "connection_id=eq.{}" or "public_key=eq.%5Cx{}".
+/// The one enrolment with that property: "device_id=eq.{}" or "connection_id=eq.{}".
 async::Awaitable<BackendResult<EnrollmentRow>> read_enrollment(const BackendClient& client, std::string_view token,
                                                                std::string_view condition);
+
+/// The enrolment in force of the computer with that key. It can have been added more than once, and then it is always
+/// the same one.
+async::Awaitable<BackendResult<EnrollmentRow>> read_enrollment_by_key(const BackendClient& client,
+                                                                      std::string_view token, const PublicKey& key);
 
 /// The computers of the person's personal account, by ascending connection ID. One that is not sound is left out, so
 /// that the others stay within reach.

@@ -3,7 +3,6 @@
 
 #include "async/worker.hpp"
 #include "backend/enrollment.hpp"
-#include "base/encoding.hpp"
 #include "commands/asking_person.hpp"
 #include "commands/families.hpp"
 #include "commands/this_device.hpp"
@@ -53,10 +52,7 @@ std::optional<Uuid> find_device(const std::vector<PersonalDevice>& devices, Iden
 /// The device that a company has enrolled with this identity. Earlier enrolments may have had the same one.
 Awaitable<Uuid> find_company_device(const AccountAuthorization& person, IdentityCell& identity) {
   const PublicKey key = account::current_device_identity(identity).public_key();
-  auto row = co_await backend::read_enrollment(person.backend, person.access_token,
-                                               "public_key=eq.%5Cx" + to_hex(key) + "&revoked_at=is.null");
-  if (row && backend::enrollment_verifying_key(*row) != key) row = backend::refused;
-  co_return require_found(std::move(row)).device_id;
+  co_return require_found(co_await backend::read_enrollment_by_key(person.backend, person.access_token, key)).device_id;
 }
 
 /// A personal account has an identity of its own on this computer. Every other registration uses the computer's.

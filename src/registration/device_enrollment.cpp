@@ -1,12 +1,6 @@
 #include "registration/device_enrollment.hpp"
 
-#include <fmt/format.h>
-
-#include <algorithm>
-
-#include "backend/input_checks.hpp"
 #include "backend/service_config.hpp"
-#include "base/encoding.hpp"
 #include "base/session_error.hpp"
 #include "registration/account_identity.hpp"
 
@@ -38,10 +32,8 @@ async::Awaitable<BackendResult<Uuid>> find_device_by_key(const AccountAuthorizat
       if (enrollment_verifying_key(device.enrollment) == key) co_return device.enrollment.device_id;
     }
   }
-  const auto row = co_await read_enrollment(client, token, fmt::format("public_key=eq.%5Cx{}", to_hex(key)));
+  const auto row = co_await read_enrollment_by_key(client, token, key);
   if (!row) co_return tl::unexpected(row.error());
-  const bool is_in_force = !row->device_id.is_nil() && !row->revoked_at && row->generation != 0;
-  if (!is_in_force || row->public_key != backend::bytea_hex_literal(key)) co_return backend::refused;
   co_return row->device_id;
 }
 
