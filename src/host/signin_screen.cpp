@@ -36,11 +36,20 @@ bool is_file(const std::filesystem::path& file) {
 
 /// False also when either can't be read.
 bool files_differ(const std::filesystem::path& a, const std::filesystem::path& b) {
-  if (!is_file(a) || !is_file(b)) return false;
+  constexpr std::size_t block_size = 262'144;
   std::ifstream one(a, std::ios::binary);
   std::ifstream other(b, std::ios::binary);
-  using Content = std::istreambuf_iterator<char>;
-  return one && other && !std::equal(Content(one), Content(), Content(other), Content());
+  if (!is_file(a) || !is_file(b) || !one || !other) return false;
+  std::error_code unreadable;
+  if (std::filesystem::file_size(a, unreadable) != std::filesystem::file_size(b, unreadable)) return true;
+  std::string block(block_size, '\0');
+  std::string other_block = block;
+  do {
+    one.read(block.data(), block_size);
+    other.read(other_block.data(), block_size);
+    if (one.gcount() != other.gcount() || block != other_block) return true;
+  } while (one);
+  return false;
 }
 
 }  // namespace
