@@ -117,7 +117,7 @@ std::filesystem::path authority_of(const ucred& server, std::uint32_t number) {
 }
 
 /// Some sign-in screens don't tell the login service which server a session has. The server knows its terminal.
-std::optional<std::uint32_t> server_at_terminal_of(const std::string& session) {
+std::optional<std::uint32_t> server_at_terminal_of(const std::string& session) try {
   unsigned terminal = 0;
   if (sd_session_get_vt(session.c_str(), &terminal) < 0) return std::nullopt;
   std::error_code ignored;
@@ -129,6 +129,8 @@ std::optional<std::uint32_t> server_at_terminal_of(const std::string& session) {
     if (std::ranges::find(words, fmt::format("vt{}", terminal)) != words.end()) return number;
   }
   return std::nullopt;
+} catch (const std::filesystem::filesystem_error&) {
+  return std::nullopt;  // the next look may succeed
 }
 
 /// Works on a server that may never answer, since anybody can run one. Gives up after a moment, and then begins nothing
