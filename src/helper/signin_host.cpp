@@ -12,11 +12,12 @@
 #include "media/input_desktop.hpp"
 #include "platform/folders.hpp"
 #include "platform/service_process.hpp"
+#include "platform/signin_files.hpp"
 #include "rtc/openssl_end.hpp"
 
 namespace zelto::helper {
 
-void run_signin_host(const Parameter&) {
+void run_signin_host(const Parameter&) try {
   platform::StopRequest stop;
   platform::end_with_parent();
   media::enter_sign_in_host_mode();
@@ -34,6 +35,9 @@ void run_signin_host(const Parameter&) {
   // Sessions end as they should, and no key stays down.
   loop.abort();
   engine.shutdown().wait();
+} catch (const std::exception& failure) {
+  platform::append_signin_host_log(failure.what());  // nobody reads what it prints
+  throw;
 }
 
 }  // namespace zelto::helper

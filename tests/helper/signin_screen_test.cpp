@@ -253,6 +253,13 @@ TEST_F(SigninScreen, the_host_is_always_where_the_person_is) {
   EXPECT_THAT(log(), Not(HasSubstr("host started")));
 }
 
+TEST_F(SigninScreen, a_host_that_cannot_start_says_why) {
+  enroll();
+  std::ofstream(file("var/lib/zelto-remote/signin-host.json")) << "{}";
+  computer_.run({"pkill", "-KILL", "-f", "--", "--signin-host"});
+  EXPECT_TRUE(reaches("The sign-in screen settings are invalid"));
+}
+
 TEST_F(SigninScreen, ctrl_alt_del_is_for_those_who_sit_there) {
   enroll();
   platform::WatcherWindow window(":7");
