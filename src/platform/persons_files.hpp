@@ -1,5 +1,7 @@
 #pragma once
 
+#include <cstdint>
+#include <filesystem>
 #include <memory>
 
 namespace zelto::platform {
@@ -12,6 +14,9 @@ public:
   ~PersonsFiles();
   PersonsFiles(const PersonsFiles&) = delete;
   PersonsFiles& operator=(const PersonsFiles&) = delete;
+
+  std::uint32_t account() const;
+  const std::filesystem::path& home() const;
 
 private:
   struct Own;

@@ -204,6 +204,22 @@ TEST_F(SigninScreen, copied_files_are_read_and_kept_as_the_person_does) {
   EXPECT_EQ(computer_.run({"setpriv", "--reuid", "1234", "--clear-groups", "cat", files->front()}).output, "Dear Pat");
 }
 
+TEST_F(SigninScreen, a_technician_hears_what_the_person_hears) {
+  enroll();
+  const std::string as_pat = "setpriv --reuid 1234 --clear-groups env HOME=/home/pat XDG_RUNTIME_DIR=/run/user/1234 ";
+  computer_.run({"sh", "-c",
+                 "useradd --create-home --uid 1234 pat; install -d -m 700 -o pat /run/user/1234; setsid --fork " +
+                     as_pat +
+                     "pulseaudio -n --daemonize=no --realtime=no --high-priority=no -L module-null-sink "
+                     "-L module-native-protocol-unix >/dev/null 2>&1"});
+  ASSERT_TRUE(eventually([&] { return exists("run/user/1234/pulse/native"); }));
+  computer_.bring_to_front({.session = "2", .display = ":7", .account = 1234});
+  SignedInComputer viewer(home_ / "viewer", "Laptop", "pia@example.com");
+  ASSERT_TRUE(viewer.next_picture(watch(viewer), 20s));
+  const auto listeners = [&] { return computer_.run({"sh", "-c", as_pat + "pactl list source-outputs"}).output; };
+  EXPECT_TRUE(eventually([&] { return listeners().find("Zelto Remote") != std::string::npos; })) << listeners();
+}
+
 TEST_F(SigninScreen, the_host_is_always_where_the_person_is) {
   enroll();
   start_server(":8");

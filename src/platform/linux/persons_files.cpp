@@ -51,6 +51,8 @@ std::uint32_t person_in_front() {
 }  // namespace
 
 struct PersonsFiles::Own {
+  std::uint32_t account = 0;
+  std::filesystem::path home;
   std::vector<gid_t> groups = groups_of_thread();
   ~Own() {
     ::setfsuid(::geteuid());
@@ -66,7 +68,7 @@ PersonsFiles::PersonsFiles() {
   ::getpwuid_r(person_in_front(), &entry, buffer.data(), buffer.size(), &person);
   require(person != nullptr, nobody);
   const std::vector<gid_t> groups = groups_of(*person);
-  own_ = std::make_unique<const Own>();
+  own_ = std::make_unique<const Own>(person->pw_uid, person->pw_dir);
   require(set_groups(groups), nobody);
   ::setfsgid(person->pw_gid);
   ::setfsuid(person->pw_uid);
@@ -77,5 +79,13 @@ PersonsFiles::PersonsFiles() {
 }
 
 PersonsFiles::~PersonsFiles() = default;
+
+std::uint32_t PersonsFiles::account() const {
+  return own_->account;
+}
+
+const std::filesystem::path& PersonsFiles::home() const {
+  return own_->home;
+}
 
 }  // namespace zelto::platform

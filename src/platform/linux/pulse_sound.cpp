@@ -1,13 +1,22 @@
 #include "platform/linux/pulse_sound.hpp"
 
+#include <fmt/format.h>
 #include <pulse/pulseaudio.h>
+#include <sys/mman.h>
+#include <unistd.h>
 
 #include <algorithm>
 #include <chrono>
+#include <cstdlib>
 #include <functional>
 #include <new>
 #include <optional>
+#include <stdexcept>
 #include <vector>
+
+#include "platform/files.hpp"
+#include "platform/linux/descriptor.hpp"
+#include "platform/persons_files.hpp"
 
 namespace zelto::platform {
 namespace {
@@ -116,8 +125,8 @@ private:
     context_ = pa_context_new(thread_.api(), own_name);
     if (context_ == nullptr) return false;
     pa_context_set_state_callback(context_, [](auto*, void* self) { of(self).thread_.signal(); }, this);
-    const char* const address = server.empty() ? nullptr : server.c_str();
-    if (pa_context_connect(context_, address, PA_CONTEXT_NOAUTOSPAWN, nullptr) != 0) return false;
+    const Descriptor password(::memfd_create("cookie", MFD_CLOEXEC));
+    if (!(server.empty() ? turn_to_person(password) : turn_to(server.c_str()))) return false;
     const auto late = pa_rtclock_now() +
                       static_cast<pa_usec_t>(std::chrono::duration_cast<std::chrono::microseconds>(patience_).count());
     alarm_ = pa_context_rttime_new(
@@ -128,6 +137,26 @@ private:
         },
         this);
     return wait_until([&] { return pa_context_get_state(context_) == PA_CONTEXT_READY; });
+  }
+
+  bool turn_to(const char* server) const {
+    return pa_context_connect(context_, server, PA_CONTEXT_NOAUTOSPAWN, nullptr) == 0;
+  }
+
+  /// A service of the system has no sound of its own, but that of the person in front of the screen. Their server asks
+  /// for a password, which the library reads later.
+  bool turn_to_person(const Descriptor& password) const try {
+    constexpr std::size_t password_size = 256;
+    if (::geteuid() != 0 || std::getenv("PULSE_SERVER") != nullptr) return turn_to(nullptr);
+    const PersonsFiles person;  // who can put a link to anything in both places
+    const auto content = read_file(person.home() / ".config/pulse/cookie", password_size);
+    if (content && ::write(password, content->data(), content->size()) > 0) {
+      const std::string copy = fmt::format("/proc/self/fd/{}", static_cast<int>(password));
+      pa_context_load_cookie_from_file(context_, copy.c_str());
+    }
+    return turn_to(fmt::format("unix:/run/user/{}/pulse/native", person.account()).c_str());
+  } catch (const std::runtime_error&) {  // nobody is there
+    return turn_to(nullptr);
   }
 
   /// False when the server is gone, or takes too long.
