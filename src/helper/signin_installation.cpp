@@ -84,6 +84,8 @@ void install_signin_host(const Install& install) {
 void update_signin_host() {
   require(fs::exists(platform::signin_settings_path()), "Sign-in screen access is not turned on");
   copy_program("Cannot update the sign-in screen program");
+  // A removal that was stopped half-way leaves none that the system starts.
+  require(platform::install_service(service()), "Cannot install the sign-in screen service");
   restart_signin_service();
 }
 

@@ -150,7 +150,7 @@ TEST_F(SetUp, leaves_what_others_may_read_and_takes_back_what_it_brought) {
   EXPECT_EQ(run("zelto-remote-helper --signin-update"), "2 Cannot update the sign-in screen program\n");
   EXPECT_EQ(run(service), runs) << "the old program serves on";
   EXPECT_EQ(run("ls -A /opt/zelto-remote-signin; umount /opt/zelto-remote-signin"), "zelto-remote-signin\n");
-  EXPECT_EQ(run("zelto-remote-helper --signin-update"), "");
+  EXPECT_EQ(run("rm /etc/systemd/system/ZeltoRemoteSignIn.service; zelto-remote-helper --signin-update"), "");
   EXPECT_NE(run(service), runs);
 
   EXPECT_EQ(run("touch /var/lib/zelto-remote/session-active.json; zelto-remote-helper --signin-remove"), "");
