@@ -114,6 +114,7 @@ async::Awaitable<> sign_up_company(std::shared_ptr<Account> account,
       require(state->generation == sign_in.generation, "Sign-in was cancelled");
       if (state->account) state->account->has_company = true;
       has_profile = state->phase == Phase::authenticated;
+      state->authorization.reset();  // the company before may have been deleted
     }
     if (!has_profile) co_await load_account_state(account, std::move(sign_in));
   }

@@ -57,8 +57,9 @@ TEST_F(Company, lasts_from_its_sign_up_to_its_end) {
   tell("saas_delete_company", json::object({{"name", "Harbour Dental"}}));
   tenant_.reset();
   EXPECT_EQ(ask("saas_my_tenants"), "[]");
-  tell("saas_signup", json::object({{"company", "Harbour Surgery"}, {"terms", true}}));
+  const json::Value next = tell("saas_signup", json::object({{"company", "Harbour Surgery"}, {"terms", true}}));
   EXPECT_EQ(*row("saas_my_tenants")["name"].text(), "Harbour Surgery");
+  EXPECT_EQ(tell("account_status")["account"]["organization"], next["organization_id"]) << "the person is in it";
 }
 
 TEST_F(Company, cannot_be_made_without_the_terms_or_by_somebody_who_has_one) {
