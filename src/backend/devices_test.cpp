@@ -172,7 +172,7 @@ TEST_F(Devices, the_key_behind_a_connection_id_is_found) {
   };
   EXPECT_EQ(key(member, 200'000'001, false), "3a0e56ab");
   EXPECT_EQ(last_request(),
-            "GET /rest/v1/remote_device_enrollments?connection_id=eq.200000001"
+            "GET /rest/v1/remote_device_enrollments?connection_id=eq.200000001&revoked_at=is.null"
             "&select=device_id,connection_id,generation,public_key,revoked_at&limit=2 HTTP/1.1");
   EXPECT_EQ(key(owner, 300'000'001, true), "44c9c666");
   EXPECT_EQ(key(owner, 200'000'001, true), "refused");
@@ -225,6 +225,7 @@ TEST_F(Devices, a_computer_is_found_also_when_it_was_added_again) {
   };
   add(500'000'000, "2026-01-02T08:00:00Z");
   EXPECT_EQ(number(), "refused");
+  EXPECT_EQ(find("max@example.com", front_desk), "200000001 1") << "an enrolment from before";
   add(500'000'002, {});
   EXPECT_EQ(number(), "500000002");
   add(500'000'001, {});

@@ -49,7 +49,8 @@ std::optional<PublicKey> enrollment_verifying_key(const EnrollmentRow& row) {
 async::Awaitable<BackendResult<EnrollmentRow>> read_enrollment(const BackendClient& client, std::string_view token,
                                                                std::string_view condition) {
   const std::string path = fmt::format(
-      "/rest/v1/remote_device_enrollments?{}&select=device_id,connection_id,generation,public_key,revoked_at&limit=2",
+      "/rest/v1/remote_device_enrollments?{}&revoked_at=is.null"
+      "&select=device_id,connection_id,generation,public_key,revoked_at&limit=2",
       condition);
   co_return only_row(co_await get_backend_json(client, path, token, decode_enrollment_rows));
 }

@@ -24,7 +24,7 @@ struct DeviceEnrollment {
 /// The device's key, if the enrolment is in force and the key is sound.
 std::optional<PublicKey> enrollment_verifying_key(const EnrollmentRow& row);
 
-/// The one enrolment with that property: "device_id=eq.{}" or "connection_id=eq.{}".
+/// The one enrolment in force with that property: "device_id=eq.{}" or "connection_id=eq.{}".
 async::Awaitable<BackendResult<EnrollmentRow>> read_enrollment(const BackendClient& client, std::string_view token,
                                                                std::string_view condition);
 
