@@ -78,22 +78,35 @@ Awaitable<OwnRegistration> find_own_registration(const EngineCore& core) {
   co_return OwnRegistration{{enrollment.device, enrollment.connection_id, enrollment.generation}, identity};
 }
 
-Awaitable<upkeep::RemovalQueueState> device_self_remove(const EngineCore& core, const CommandArgs& args) {
-  require(arg_bool(args, "confirmed"), "Confirm that this computer should be removed");
-  require(co_await engine_is_offline(core), "Go offline before removing this computer");
-  OwnRegistration own;
-  if (args.get<json::Value>("registration").is_null()) {
-    own = co_await find_own_registration(core);
-  } else {
-    co_await load_device_identity(core, false);
-    own = {*arg_registration_ref(args, "registration"), core.device_identity};
-  }
+Awaitable<upkeep::RemovalQueueState> remove(const EngineCore& core, const OwnRegistration& own) {
   const std::uint64_t now = unix_seconds();
   require(now != 0, "The clock of this computer is wrong");
   const auto removal = upkeep::build_self_removal(own.registration, now, *own.identity);
   require(upkeep::verify_self_removal(removal, account::current_device_identity(*own.identity).public_key()),
           "The removal request could not be signed");
   co_return co_await upkeep::submit_self_removal(session::pending_self_removal_path(core), removal);
+}
+
+/// Where the computer was added more than once, any other registration would keep it within reach.
+Awaitable<upkeep::RemovalQueueState> remove_all(const EngineCore& core) {
+  OwnRegistration own = co_await find_own_registration(core);
+  const auto person = co_await current_account_authorization(core.account);
+  const PublicKey key = account::current_device_identity(*own.identity).public_key();
+  while (true) {
+    const auto outcome = co_await remove(core, own);
+    if (outcome != upkeep::RemovalQueueState::removed) co_return outcome;
+    const auto next = co_await backend::read_enrollment_by_key(person.backend, person.access_token, key);
+    if (!next || next->device_id == own.registration.device) co_return outcome;
+    own.registration = {next->device_id, next->connection_id, next->generation};
+  }
+}
+
+Awaitable<upkeep::RemovalQueueState> device_self_remove(const EngineCore& core, const CommandArgs& args) {
+  require(arg_bool(args, "confirmed"), "Confirm that this computer should be removed");
+  require(co_await engine_is_offline(core), "Go offline before removing this computer");
+  if (args.get<json::Value>("registration").is_null()) co_return co_await remove_all(core);
+  co_await load_device_identity(core, false);
+  co_return co_await remove(core, {*arg_registration_ref(args, "registration"), core.device_identity});
 }
 
 Awaitable<std::optional<upkeep::RemovalQueueState>> device_self_remove_flush(const EngineCore& core) {

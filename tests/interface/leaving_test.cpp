@@ -72,7 +72,9 @@ TEST_F(Leaving, finds_out_by_itself_as_what_it_is_registered) {
   EXPECT_FALSE(is_enrolled());
   EXPECT_EQ(leave(), "This computer has no Zelto Remote registration to remove");
   join_company();
-  EXPECT_EQ(leave(), R"("removed")") << "with the same key a second time";
+  join_company();
+  EXPECT_EQ(leave(), R"("removed")") << "though it was added twice";
+  EXPECT_EQ(leave(), "This computer has no Zelto Remote registration to remove");
   break_service();
   EXPECT_EQ(leave(), "This computer's registration is unavailable");
 }
