@@ -25,6 +25,8 @@ struct Reach {
 };
 
 Reach reach_of(const LiveConnection& connection) {
+  // A colleague sees the technician's display.
+  if (connection.session->facts.is_colleague) return {.displays = {}, .only = connection.core.mirrors->shown_display()};
   if (!connection.displays.empty()) return {.displays = connection.displays, .only = {}};
   std::string chosen = connection.session->part<session::ViewerChoices>()->display.get();
   return {.displays = {}, .only = chosen.empty() ? connection.session->facts.grants.source : std::move(chosen)};
@@ -125,7 +127,7 @@ async::Awaitable<> take_remote_input(LiveConnection connection) {
     const async::Sent sent = sender.try_send(SecretBytes(record.begin(), record.end()));
     require(sent != async::Sent::full, "The viewer sent input without waiting for answers");
   });
-  const std::shared_ptr<Hands> hands = co_await share_hands(connection);
+  std::shared_ptr<Hands> hands = co_await share_hands(connection);
   const bool reports = connection.peer_can("vrate");
   RepeatedKey repeated;
   while (true) {
@@ -140,6 +142,9 @@ async::Awaitable<> take_remote_input(LiveConnection connection) {
     if (!record) break;
     auto packet = require(wire::decode_input_packet(*record), wire::input_packet_error_text);
     if (reports) repeated.note(packet);
+    if (connection.session->facts.is_colleague && hands->reach != reach_of(connection)) {
+      hands = co_await share_hands(connection);
+    }
     const bool posted =
         is_posted(co_await hands->inject(connection, std::move(packet)), connection.peer_knows_input_results);
     const async::Sent sent =

@@ -65,6 +65,12 @@ std::optional<SessionMirror::Receiver> SessionMirrors::subscribe_session_mirror(
   return SessionMirror::Receiver(mirror->state_);
 }
 
+std::string SessionMirrors::shown_display() {
+  const std::lock_guard lock(mutex_);
+  const auto mirror = current_.lock();
+  return mirror ? mirror->state_->display.get() : "";
+}
+
 std::shared_ptr<SessionMirror> SessionMirrors::install_new_mirror() {
   auto mirror = std::make_shared<SessionMirror>();
   if (const auto replaced = std::exchange(current_, mirror).lock()) replaced->close();

@@ -4,9 +4,12 @@
 #include <memory>
 #include <mutex>
 #include <optional>
+#include <string>
+#include <utility>
 #include <variant>
 
 #include "async/broadcast.hpp"
+#include "async/cell.hpp"
 #include "async/notifier.hpp"
 #include "base/clock.hpp"
 #include "base/secret.hpp"
@@ -39,6 +42,9 @@ public:
 
   bool is_watched() const { return state_->receivers > 0; }
 
+  /// Tells watchers which display they see, by its id.
+  void set_display(std::string id) { state_->display.set(std::move(id)); }
+
   /// Wakes once after somebody joined or lost pictures, who can only go on with a keyframe.
   async::Notifier& keyframe_wanted() { return state_->keyframe_wanted; }
 
@@ -48,6 +54,7 @@ private:
     async::Broadcast<SharedMirrorFrame> frames{8};  // no frame is the end
     std::atomic<int> receivers = 0;
     async::Notifier keyframe_wanted;
+    async::Cell<std::string> display;
     std::atomic<bool> is_closed = false;
   };
 
@@ -84,6 +91,9 @@ public:
 
   /// Nothing when no session publishes.
   std::optional<SessionMirror::Receiver> subscribe_session_mirror();
+
+  /// The display that the present mirror shows, by its id; empty when no session publishes.
+  std::string shown_display();
 
 private:
   std::shared_ptr<SessionMirror> install_new_mirror();

@@ -15,7 +15,7 @@ constexpr std::size_t most_waiting_messages = 64;
 class ViewerMarks {
 public:
   explicit ViewerMarks(const LiveConnection& connection)
-      : session_(connection.session), marks_(connection.core.part<ScreenMarks>()) {
+      : session_(connection.session), mirrors_(connection.core.mirrors), marks_(connection.core.part<ScreenMarks>()) {
     marks_->clear_at_end_of(*connection.core.part<host::HostActions>());
   }
   ~ViewerMarks() { marks_->forget_at_end(session_->facts.peer_id, session_->ended()); }
@@ -35,11 +35,13 @@ public:
 
 private:
   std::string display() const {
+    if (session_->facts.is_colleague) return mirrors_->shown_display();
     std::string chosen = choices_->display.get();
     return chosen.empty() ? session_->facts.grants.source : chosen;
   }
 
   const std::shared_ptr<session::Session> session_;
+  const std::shared_ptr<media::SessionMirrors> mirrors_;
   const std::shared_ptr<ScreenMarks> marks_;
   const std::shared_ptr<ViewerChoices> choices_ = session_->part<ViewerChoices>();
 };

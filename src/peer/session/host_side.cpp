@@ -46,7 +46,8 @@ async::Awaitable<HostOffer> describe_host(const PeerLink& link, std::string disp
   const bool control = link.facts().grants.control;
   const bool knows_all = can(viewer, "allmon");
   HostOffer offer;
-  if (control && viewer.wants_displays) {
+  // A colleague sees what the technician has chosen.
+  if (control && viewer.wants_displays && !link.facts().is_colleague) {
     // The viewer may have chosen all displays meanwhile, and can still choose one of them.
     offer.displays =
         co_await async::blocking([seat = link.start.core.seat, accepted = link.facts().grants.source, knows_all] {

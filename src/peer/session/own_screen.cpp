@@ -87,6 +87,7 @@ async::Awaitable<> OwnScreen::follow_viewer() {
     const auto next = co_await capture();
     video_->set_screen(next->slot());
     worker_ = next;
+    mirror_->set_display(display_);
   }
 }
 
@@ -95,7 +96,9 @@ async::Awaitable<> OwnScreen::take_turns() {
   auto turns = turns_->turns();
   while (true) {
     const bool is_own = co_await async::take(turns) == place_->number();
-    video_->set_mirror(is_own ? turns_->mirror(*mirrors_) : std::make_shared<media::SessionMirror>());
+    mirror_ = is_own ? turns_->mirror(*mirrors_) : std::make_shared<media::SessionMirror>();
+    mirror_->set_display(display_);
+    video_->set_mirror(mirror_);
   }
 }
 

@@ -43,6 +43,7 @@ private:
   std::string display_;
   std::shared_ptr<media::CaptureWorker> worker_;
   std::shared_ptr<HostVideo> video_;
+  std::shared_ptr<media::SessionMirror> mirror_ = std::make_shared<media::SessionMirror>();
   async::TaskGroup* tasks_ = nullptr;
   std::unique_ptr<MirrorTurns::Place> place_;  // once this connection shows pictures
 };

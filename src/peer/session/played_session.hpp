@@ -37,9 +37,9 @@ public:
   }
 
   /// A colleague who watches the host of another session beside its viewer.
-  explicit PlayedSession(const PlayedSession& watched)
+  explicit PlayedSession(const PlayedSession& watched, const session::Decision& grants = {})
       : screen(watched.screen), host(watched.host), viewer(new_engine("viewer")) {
-    agree({}, true);
+    agree(grants, true);
   }
 
   PlayedSession& operator=(const PlayedSession&) = delete;

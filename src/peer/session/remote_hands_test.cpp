@@ -38,9 +38,9 @@ protected:
   }
 
   /// What the application is told: "posted", "refused" or a sentence.
-  std::string give(wire::InputEvent event) {
+  std::string give(wire::InputEvent event) const { return give(session_.viewer, std::move(event)); }
+  std::string give(const PlayedEngine& viewer, wire::InputEvent event) const {
     try {
-      const auto& viewer = session_.viewer;
       return session_.run(deliver(viewer.core, viewer.session->facts.peer_id, std::move(event)));
     } catch (const EngineError& error) {
       return error.what();
@@ -241,6 +241,27 @@ TEST_F(HandsOnTwoDisplays, reach_the_chosen_one) {
   give(input::Position{0, 0});
   EXPECT_THAT(window_.wait_for_events(1), ElementsAre("pointer 0,0")) << "also over another connection";
   EXPECT_EQ(give(input::SelectDisplay{0}), "posted");
+}
+
+TEST_F(HandsOnTwoDisplays, reach_what_a_colleague_sees) {
+  connect();
+  PlayedSession colleague(session_, {.source = "dxgi:0:0:left", .control = true});
+  colleague.connect();
+  ASSERT_TRUE(colleague.next_picture());
+  EXPECT_EQ(give(colleague.viewer, input::SelectDisplay{1}), "This display is not available");
+  const auto comes_to = [&](const std::string& place) {
+    std::vector<std::string> events;
+    for (const Instant end = SteadyClock::now() + 5s; SteadyClock::now() < end; std::this_thread::sleep_for(10ms)) {
+      give(colleague.viewer, input::Position{0, 0});
+      events = window_.events_until([](const auto&) { return true; });
+      if (!events.empty() && events.back() == place) return true;
+    }
+    return false;
+  };
+  for (const auto& [display, place] : {std::pair{1, "pointer 640,0"}, {0, "pointer 0,0"}}) {
+    EXPECT_EQ(give(input::SelectDisplay{static_cast<std::uint16_t>(display)}), "posted");
+    EXPECT_TRUE(comes_to(place)) << place;
+  }
 }
 
 class BoundHands : public RemoteHands {
