@@ -139,7 +139,10 @@ async::Awaitable<std::optional<HostVideo::Picture>> HostVideo::encode(media::Pic
       .timestamp_us = static_cast<std::uint64_t>(std::chrono::duration_cast<std::chrono::microseconds>(time).count()),
       .kind = kind,
       .settings = settings};
-  auto ready = co_await async::race(encoder_->encode(std::move(request)), async::after(5s));
+  media::EncodeAnswer encoded = encoder_->encode(std::move(request));
+  auto ready = co_await async::race(encoded, async::after(1s));
+  // On a computer that stood still for a while only one of these seconds has passed.
+  for (int more = 4; ready.index() == 1 && more > 0; --more) ready = co_await async::race(encoded, async::after(1s));
   auto* const answer = std::get_if<0>(&ready);
   require(answer != nullptr, "Screen video encoder stalled");
   require(answer->has_value(), "Screen video encoder stopped");
