@@ -6,6 +6,7 @@
 #include "async/within.hpp"
 #include "features/chat/chat.hpp"
 #include "features/chat/message_rate.hpp"
+#include "session/viewer_choices.hpp"
 #include "wire/chat_record.hpp"
 
 namespace zelto::features {
@@ -84,11 +85,13 @@ async::Awaitable<> send_messages(std::shared_ptr<ChatLink> link, async::QueueRec
 
 async::Awaitable<> receive_messages(std::shared_ptr<ChatLink> link) {
   MessageRate rate(most_messages_a_second);
+  const auto activity = link->session->part<session::ViewerActivity>();
   while (true) {
     const SecretBytes record = co_await link->channel.receive();
     require(link->session->may_continue(), "The chat session ended");
     require(!rate.delay_for(SteadyClock::now()), "The peer exceeded the chat rate limit");
     link->chat->append_message(false, std::string(wire::read_chat_message(as_text(record))));
+    activity->note();
   }
 }
 

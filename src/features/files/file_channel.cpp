@@ -5,6 +5,7 @@
 #include "async/task.hpp"
 #include "async/within.hpp"
 #include "features/files/file_owner_registry.hpp"
+#include "session/viewer_choices.hpp"
 
 namespace zelto::features {
 namespace {
@@ -43,6 +44,7 @@ async::Awaitable<> send_records(std::shared_ptr<FileLink> link, async::QueueRece
 }
 
 async::Awaitable<> receive_records(std::shared_ptr<FileLink> link, std::uint64_t generation) {
+  const auto activity = link->owner->session->part<session::ViewerActivity>();
   while (true) {
     SecretBytes record;
     try {
@@ -50,6 +52,7 @@ async::Awaitable<> receive_records(std::shared_ptr<FileLink> link, std::uint64_t
     } catch (const wire::RecordOpenError&) {
       throw EngineError("File record authentication failed");
     }
+    activity->note();  // also when it only says how far a file has come
     link->owner->send_file_owner_command(file_command::RecordReceived{std::move(record), generation});
   }
 }

@@ -5,6 +5,7 @@
 #include "features/chat/chat.hpp"
 #include "features/files/file_owner_registry.hpp"
 #include "peer/session/played_session.hpp"
+#include "session/viewer_choices.hpp"
 
 namespace zelto::peer {
 namespace {
@@ -15,6 +16,13 @@ std::vector<std::string> chat_of(const PlayedEngine& engine) {
   std::vector<std::string> texts;
   for (const auto& line : engine.session->part<features::Chat>()->messages()) texts.push_back(line.text);
   return texts;
+}
+
+void forget_activity(const PlayedEngine& host) {
+  host.session->part<session::ViewerActivity>()->note(BootClock::now() - 2h);
+}
+bool was_active(const PlayedEngine& host) {
+  return host.session->part<session::ViewerActivity>()->last() > BootClock::now() - 1h;
 }
 
 template <class Condition>
@@ -31,8 +39,10 @@ TEST(SessionFeatures, people_write_to_each_other_across_renewals) {
   };
   auto first = session.connect();
   ASSERT_TRUE(soon(can_write));
+  forget_activity(session.host);
   session.run(features::send_chat_message(session.viewer.session, "hello"));
   EXPECT_TRUE(soon([&] { return chat_of(session.host) == std::vector<std::string>{"hello"}; }));
+  EXPECT_TRUE(soon([&] { return was_active(session.host); }));
 
   auto second = session.connect(&first);
   EXPECT_EQ(session.reason_of_end(first.viewer), "");
@@ -70,6 +80,9 @@ TEST(SessionFeatures, a_file_crosses_while_its_connection_is_replaced_and_cut) {
     return soon([&] { return viewer->file_transfer_status().incoming->offset > bytes; });
   };
   ASSERT_TRUE(has_more_than(1'000'000));
+  forget_activity(session.host);
+  ASSERT_TRUE(has_more_than(10'000'000));
+  EXPECT_TRUE(was_active(session.host));
 
   auto second = session.connect(&first);
   EXPECT_EQ(session.reason_of_end(first.viewer), "");
