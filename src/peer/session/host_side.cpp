@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <chrono>
+#include <cstdlib>
 
 #include "async/blocking.hpp"
 #include "base/error.hpp"
@@ -99,7 +100,8 @@ std::shared_ptr<HostFeed> make_feed(const PeerLink& link) {
   if (link.facts().is_colleague) {
     return std::make_shared<MirroredScreen>(core.mirrors, link.facts().grants.source);
   }
-  return std::make_shared<OwnScreen>(core.seat, core.mirrors, *link.start.session, link.transport.relay_only);
+  return std::make_shared<OwnScreen>(core.seat, core.mirrors, *link.start.session, link.start.session_id.text(),
+                                     link.transport.relay_only);
 }
 
 void listen_for_video(session::ControlRecords& records, const std::shared_ptr<HostFeed>& video) {
@@ -120,12 +122,14 @@ void listen_for_video(session::ControlRecords& records, const std::shared_ptr<Ho
 
 async::Awaitable<> run_host_side(std::shared_ptr<PeerLink> link) {
   const std::shared_ptr<HostFeed> feed = make_feed(*link);
-  // There are pictures before the viewer's offer is here.
-  co_await feed->prepare();
+  // There are pictures before the viewer's offer is here, unless somebody who looks for a fault wants them later.
+  const bool begins_early = std::getenv("ZELTO_NO_EARLYPIC") == nullptr;
+  if (begins_early) co_await feed->prepare();
   const PeerIntroduction viewer = co_await link->signals->introduction();
   const OfferLines wishes = read_offer_lines(viewer.description);
   const VideoSize most = largest_picture(wishes);
-  feed->start(link->tasks, most, can(wishes, "h264hi"));
+  const auto start = [&] { feed->start(link->tasks, most, can(wishes, "h264hi")); };
+  if (begins_early) start();
   const auto track = std::make_shared<VideoTrack>(
       link->transport.peer_connection,
       VideoConfig{static_cast<std::uint32_t>(most.width), static_cast<std::uint32_t>(most.height)});
@@ -135,6 +139,10 @@ async::Awaitable<> run_host_side(std::shared_ptr<PeerLink> link) {
   link->stage = PeerLink::Stage::opening;
 
   wire::SessionRecordKeys keys = co_await link->prove(viewer.hello);
+  if (!begins_early) {
+    co_await feed->prepare();
+    start();
+  }
   if (offer.lines.early_picture) feed->set_track(track, link->consent);
   rtc::DataChannel channel = co_await accept_control_channel(link->transport);
   link->stage = PeerLink::Stage::open;

@@ -6,6 +6,7 @@
 
 #include "async/blocking.hpp"
 #include "media/display_selection.hpp"
+#include "peer/session/background_log.hpp"
 #include "peer/session/perf_log.hpp"
 
 namespace zelto::peer {
@@ -30,14 +31,20 @@ std::int64_t in_ms(Duration time) {
   return std::chrono::duration_cast<std::chrono::milliseconds>(time).count();
 }
 
+async::Awaitable<> log_first_picture(std::string session, async::CellReader<Duration> times) {
+  const Duration time = co_await async::take(times);
+  log_beside("peer", fmt::format("session={} host first picture encoded in {} ms", session, in_ms(time)));
+}
+
 }  // namespace
 
 OwnScreen::OwnScreen(std::shared_ptr<platform::Seat> seat, std::shared_ptr<media::SessionMirrors> mirrors,
-                     const session::Session& session, bool relay_only)
+                     const session::Session& session, std::string log_name, bool relay_only)
     : seat_(std::move(seat)),
       mirrors_(std::move(mirrors)),
       turns_(session.part<MirrorTurns>()),
       wishes_(session.part<ViewerChoices>()),
+      log_name_(std::move(log_name)),
       relay_only_(relay_only),
       display_(wishes_->display.get()) {
   if (display_.empty()) display_ = session.facts.grants.source;
@@ -57,6 +64,7 @@ void OwnScreen::start(async::TaskGroup& tasks, VideoSize most, bool high_profile
   video_ = std::make_shared<HostVideo>(worker_->slot(), most, relay_only_, high_profile);
   tasks_ = &tasks;
   tasks.start(video_, &HostVideo::run);
+  tasks.start(log_first_picture(log_name_, video_->time_to_first_picture()));
 }
 
 void OwnScreen::set_track(std::shared_ptr<VideoTrack> track, std::shared_ptr<const wire::SessionConsent> consent) {

@@ -19,7 +19,7 @@ namespace zelto::peer {
 class OwnScreen : public HostFeed, public std::enable_shared_from_this<OwnScreen> {
 public:
   OwnScreen(std::shared_ptr<platform::Seat> seat, std::shared_ptr<media::SessionMirrors> mirrors,
-            const session::Session& session, bool relay_only);
+            const session::Session& session, std::string log_name, bool relay_only);
 
   async::Awaitable<> prepare() override;
   const std::string& display() const override { return display_; }
@@ -39,6 +39,7 @@ private:
   const std::shared_ptr<media::SessionMirrors> mirrors_;
   const std::shared_ptr<MirrorTurns> turns_;
   const std::shared_ptr<session::ViewerChoices> wishes_;
+  const std::string log_name_;
   const bool relay_only_;
   std::string display_;
   std::shared_ptr<media::CaptureWorker> worker_;

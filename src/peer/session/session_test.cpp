@@ -1,7 +1,10 @@
 #include <gmock/gmock.h>
 
+#include <fstream>
+
 #include "account/connection_prefs.hpp"
 #include "peer/session/played_session.hpp"
+#include "platform/log.hpp"
 #include "platform/scripted/watcher_window.hpp"
 #include "session/status_snapshot.hpp"
 #include "session/viewer_choices.hpp"
@@ -12,6 +15,7 @@ namespace {
 
 using namespace std::chrono_literals;
 using testing::Contains;
+using testing::HasSubstr;
 
 struct Shown {
   std::uint32_t width;
@@ -160,6 +164,23 @@ TEST(PeerSession, begins_at_once_on_a_prepared_transport) {
   auto ends = session.connect();
   EXPECT_TRUE(session.next_picture());
   EXPECT_FALSE(ends.viewer.flags.done.is_raised());
+}
+
+TEST(PeerSession, logs_when_its_pictures_began) {
+  for (const bool begin_late : {false, true}) {
+    if (begin_late) ::setenv("ZELTO_NO_EARLYPIC", "", 1);
+    PlayedSession session;
+    session.connect();
+    EXPECT_TRUE(session.next_picture());
+    std::string log;
+    for (int i = 0; i < 500 && log.find("host first picture encoded in") == log.npos; ++i) {
+      std::this_thread::sleep_for(10ms);
+      std::ifstream file(*platform::log_folder_path() / "zelto-remote.log");
+      log.assign(std::istreambuf_iterator<char>(file), {});
+    }
+    EXPECT_THAT(log, HasSubstr("host first picture encoded in"));
+  }
+  ::unsetenv("ZELTO_NO_EARLYPIC");
 }
 
 TEST(PeerSession, ends_for_a_viewer_who_does_nothing) {

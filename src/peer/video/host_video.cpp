@@ -60,6 +60,7 @@ void HostVideo::set_mode(VideoMode mode) {
 async::Awaitable<> HostVideo::run() {
   std::optional<Picture> first;
   while (!first) first = co_await next_picture();
+  first_picture_after_.set(SteadyClock::now() - start_);
   while (!sender_) co_await async::take(news_);
   co_await send_first(*first);
   co_await sender_->until_path_is_known();

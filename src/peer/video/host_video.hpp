@@ -5,6 +5,7 @@
 #include <optional>
 #include <string_view>
 
+#include "async/cell.hpp"
 #include "async/notifier.hpp"
 #include "media/frame_slot.hpp"
 #include "media/screen_encoder.hpp"
@@ -26,6 +27,9 @@ public:
   /// Goes on until something fails, with an `EngineError`. Start it early: it makes the first picture while the two
   /// computers still look for a way to each other.
   async::Awaitable<> run();
+
+  /// How long the first picture took, once there is one.
+  async::CellReader<Duration> time_to_first_picture() const { return first_picture_after_.changes(); }
 
   /// The viewer has proved who it is, and gets the first picture.
   void set_track(std::shared_ptr<VideoTrack> track, std::shared_ptr<const wire::SessionConsent> consent);
@@ -87,6 +91,7 @@ private:
   async::Notifier news_;  // for the loop: what somebody else set or asked for
 
   const Instant start_ = SteadyClock::now();
+  async::Cell<Duration> first_picture_after_;
   VideoSize native_;  // none before the first frame
   std::optional<VideoQuality> quality_;
   VideoMode mode_ = VideoMode::automatic;
