@@ -62,6 +62,10 @@ InputResult OsInputInjector::inject_input_event(const InputEvent& event) {
 }
 
 InputResult OsInputInjector::inject(const PointerPosition& position) {
+  return pointed_ = point_at(position);
+}
+
+InputResult OsInputInjector::point_at(const PointerPosition& position) {
   if (position.display >= displays_.size()) return tl::unexpected(unsupported);
   follow_input_desktop(seat_->desktops());
   const auto displays = list_displays(seat_->displays());
@@ -86,6 +90,7 @@ InputResult OsInputInjector::inject(const ButtonEvent& button) {
   constexpr std::array buttons = {platform::MouseButton::left, platform::MouseButton::middle,
                                   platform::MouseButton::right, platform::MouseButton::back,
                                   platform::MouseButton::forward};
+  if (button.down && !pointed_) return pointed_;
   follow_input_desktop(seat_->desktops());
   if (!sink_->send_button(buttons[button.button - 1], button.down)) return taken_or_refused(false);
   button.down ? (void)held_buttons_.insert(button.button) : (void)held_buttons_.erase(button.button);

@@ -43,6 +43,7 @@ public:
 
 private:
   InputResult inject(const PointerPosition& position);
+  InputResult point_at(const PointerPosition& position);
   InputResult inject(const ButtonEvent& button);
   InputResult inject(const WheelEvent& wheel);
   InputResult inject(const KeyEvent& key);
@@ -54,6 +55,7 @@ private:
   std::unique_ptr<platform::InputSink> sink_;
   std::vector<DisplayInfo> displays_;  // what positions may name by index
   Permission permission_;
+  InputResult pointed_;  // where the last place was refused, the pointer stands somewhere else
   std::set<std::uint16_t> held_keys_;
   std::set<std::uint8_t> held_buttons_;
 };

@@ -108,10 +108,14 @@ TEST_F(InputInjectorTest, PointsIntoTheDisplayThatIsMeant) {
   EXPECT_THAT(inject(PointerPosition{2, 0, 65535}), ElementsAre("move 0,65535")) << "all displays";
   EXPECT_THAT(inject(PointerPosition{3, 0, 0}), ElementsAre(unsupported));
 
+  inject(ButtonEvent{1, true});
   script([](Script& s) { s.outputs->pop_back(); });
-  EXPECT_THAT(inject(PointerPosition{1, 0, 0}),
-              ElementsAre("OS input failed: Input display changed; reconnect to select displays again"));
+  constexpr const char* changed = "OS input failed: Input display changed; reconnect to select displays again";
+  EXPECT_THAT(inject(PointerPosition{1, 0, 0}), ElementsAre(changed));
+  EXPECT_THAT(inject(ButtonEvent{1, false}), ElementsAre("button 0 up"));
+  EXPECT_THAT(inject(ClickEvent{1, 1, true}), ElementsAre(changed)) << "the pointer is somewhere else";
   EXPECT_THAT(inject(PointerPosition{2, 65535, 0}), ElementsAre("move 32758,0")) << "the display that is left";
+  EXPECT_THAT(inject(ClickEvent{1, 1, true}), ElementsAre("button 0 down"));
   script([](Script& s) { s.bounds = Rectangle{0, 0, 1920, 1080}; });
   EXPECT_THAT(inject(PointerPosition{0, 0, 0}),
               ElementsAre("OS input failed: Selected display is outside the current virtual desktop"));
