@@ -56,9 +56,9 @@ void HostControl::run_host_action(const std::string& action, Report report) cons
   const bool on = action.substr(colon) != ":off";
   if (word == "wol" && colon < action.size()) {
     const auto wake = [address = action.substr(colon + 1)](auto&) { send_wake_on_lan(address); };
-    switches_->run_beside(wake, std::move(report));
+    switches_->run_beside(action, wake, std::move(report));
   } else if (word == "lock") {
-    switches_->run_beside(lock_workstation, std::move(report));
+    switches_->run_beside(word, lock_workstation, std::move(report));
   } else if (word == "privacy") {
     switches_->turn(HostSwitches::Kind::privacy, on, std::move(report));
   } else if (word == "block") {
@@ -67,9 +67,9 @@ void HostControl::run_host_action(const std::string& action, Report report) cons
     switches_->lock_when_sessions_end(on);
     report({});
   } else if (action == "restart") {
-    switches_->run_beside(restart, std::move(report));
+    switches_->run_beside(action, restart, std::move(report));
   } else if (action == "sas") {
-    switches_->run_beside([](auto&) { request_ctrl_alt_del(); }, std::move(report));
+    switches_->run_beside(action, [](auto&) { request_ctrl_alt_del(); }, std::move(report));
   } else {
     report(tl::unexpected(EngineError("This action is not available on the remote computer")));
   }

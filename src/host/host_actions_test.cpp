@@ -104,9 +104,23 @@ TEST_F(HostActionsTest, tell_of_a_refusal) {
 TEST_F(HostActionsTest, tell_of_a_failure_of_the_program_itself) {
   std::promise<std::string> told;
   std::make_shared<HostSwitches>(seat, unfinished)
-      ->run_beside([](auto&) { throw std::runtime_error("Too many open files"); },
-                   [&](const HostActionResult& result) { told.set_value(result ? "done" : result.error().what()); });
+      ->run_beside(
+          "fail", [](auto&) { throw std::runtime_error("Too many open files"); },
+          [&](const HostActionResult& result) { told.set_value(result ? "done" : result.error().what()); });
   EXPECT_EQ(told.get_future().get(), "Too many open files");
+}
+
+TEST_F(HostActionsTest, are_done_once_for_all_who_ask_meanwhile) {
+  const auto switches = std::make_shared<HostSwitches>(seat, unfinished);
+  std::promise<void> may_end;
+  std::atomic<int> times = 0, reports = 0;
+  for (int i = 0; i < 1000; ++i) {
+    switches->run_beside("lock", [&](auto&) { ++times, may_end.get_future().wait(); }, [&](const auto&) { ++reports; });
+  }
+  may_end.set_value();
+  log_of_the_end();
+  EXPECT_EQ(times, 1);
+  EXPECT_EQ(reports, 1000);
 }
 
 TEST_F(HostActionsTest, are_undone_with_the_last_control) {

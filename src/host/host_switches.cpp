@@ -53,17 +53,25 @@ void HostSwitches::lock_when_sessions_end(bool lock) {
   locks_at_end_ = lock;
 }
 
-void HostSwitches::run_beside(std::function<void(platform::Seat&)> action, Report report) const {
-  async::run_blocking(
-      [seat = seat_, work = unfinished_.begin(), action = std::move(action), report = std::move(report)] {
-        HostActionResult result;
-        try {
-          action(*seat);
-        } catch (const std::exception& failure) {
-          result = tl::unexpected(EngineError(failure.what()));
-        }
-        report(result);
-      });
+void HostSwitches::run_beside(const std::string& name, std::function<void(platform::Seat&)> action, Report report) {
+  const std::lock_guard lock(mutex_);
+  std::vector<Report>& reports = beside_[name];
+  reports.push_back(std::move(report));
+  if (reports.size() > 1) return;
+  async::run_blocking([self = shared_from_this(), work = unfinished_.begin(), name, action = std::move(action)] {
+    HostActionResult result;
+    try {
+      action(*self->seat_);
+    } catch (const std::exception& failure) {
+      result = tl::unexpected(EngineError(failure.what()));
+    }
+    for (const Report& told : self->end_beside(name)) told(result);
+  });
+}
+
+std::vector<Report> HostSwitches::end_beside(const std::string& name) {
+  const std::lock_guard lock(mutex_);
+  return std::move(beside_.extract(name).mapped());
 }
 
 void HostSwitches::undo_at_end(std::function<void()> undo) {

@@ -2,6 +2,7 @@
 
 #include <array>
 #include <functional>
+#include <map>
 #include <memory>
 #include <mutex>
 #include <optional>
@@ -40,8 +41,9 @@ public:
   /// Asks for the screen to be locked when the last control ends.
   void lock_when_sessions_end(bool lock);
 
-  /// Does something at once that is no switch. It may block, and fail with an `EngineError`.
-  void run_beside(std::function<void(platform::Seat&)> action, Report report) const;
+  /// Does something at once that is no switch. It may block, and fail with an `EngineError`. Whoever asks for the same
+  /// before it is done hears how that went.
+  void run_beside(const std::string& name, std::function<void(platform::Seat&)> action, Report report);
 
   /// Has this done as well when the last control ends. It may block.
   void undo_at_end(std::function<void()> undo);
@@ -53,6 +55,7 @@ private:
   };
   using Step = std::function<void()>;
 
+  std::vector<Report> end_beside(const std::string& name);
   void start_work();
   void work();
   Step next_step();
@@ -71,6 +74,7 @@ private:
   std::vector<Step> undo_at_end_;
   std::vector<Step> due_;  // of those above
   bool lock_is_due_ = false;
+  std::map<std::string, std::vector<Report>> beside_;  // for whoever asked for what is being done beside all this
 };
 
 }  // namespace zelto::host
