@@ -10,6 +10,7 @@
 #include "base/overloaded.hpp"
 #include "features/clipboard/clipboard_content.hpp"
 #include "features/clipboard/clipboard_transfer.hpp"
+#include "session/connection_turns.hpp"
 #include "wire/clipboard_transaction.hpp"
 
 namespace zelto::features {
@@ -171,21 +172,35 @@ private:
   std::optional<Digest> in_both_;  // what crossed last
 };
 
+/// The connections that can carry the clipboard. A part of the session.
+class ClipboardWays : public session::ConnectionTurns {};
+
 }  // namespace
 
 async::Awaitable<> send_clipboard_requests(LiveConnection connection) {
   ViewerClipboard clipboard(connection);
   connection.records->on("ZCB1", [answers = clipboard.answers()](BytesView record) { answers->take(record); });
   auto [sender, requests] = async::make_queue<ClipboardRequest>(1);
-  co_await connection.update([&](const session::RunningSession& session) { session.link.clipboard = sender; });
-  while (auto request = co_await requests.receive()) {
+  const auto ways = connection.session->part<ClipboardWays>();
+  const auto place = session::ConnectionTurns::enter(ways);
+  auto turns = ways->turns();
+  while (true) {
+    auto ready = co_await async::race(turns, requests);
+    if (const auto* const turn = std::get_if<0>(&ready)) {
+      // Also once more, when a newer connection was given up.
+      if (*turn == place->number()) {
+        co_await connection.update([&](const session::RunningSession& session) { session.link.clipboard = sender; });
+      }
+      continue;
+    }
+    ClipboardRequest request = std::get<1>(std::move(ready)).value();
     ClipboardRequest::Answer answer;
     try {
-      co_await clipboard.carry_out(request->push, request->deadline);
+      co_await clipboard.carry_out(request.push, request.deadline);
     } catch (const EngineError& error) {
       answer = tl::unexpected(error);
     }
-    request->answer.send(std::move(answer));
+    request.answer.send(std::move(answer));
   }
 }
 

@@ -1,6 +1,7 @@
 #include "features/drawings/drawings.hpp"
 
 #include "features/drawings/screen_marks.hpp"
+#include "session/connection_turns.hpp"
 #include "session/viewer_choices.hpp"
 
 namespace zelto::features {
@@ -46,6 +47,9 @@ private:
   const std::shared_ptr<ViewerChoices> choices_ = session_->part<ViewerChoices>();
 };
 
+/// The connections that can carry drawings. A part of the session.
+class DrawingWays : public session::ConnectionTurns {};
+
 }  // namespace
 
 async::Awaitable<> show_drawings(LiveConnection connection) {
@@ -66,10 +70,19 @@ async::Awaitable<> show_drawings(LiveConnection connection) {
 async::Awaitable<> send_drawings(LiveConnection connection) {
   if (!connection.peer_can("draw")) co_return;
   auto [sender, messages] = async::make_queue<wire::drawing::Message>(most_waiting_messages);
-  co_await connection.update([&](const session::RunningSession& session) { session.link.drawing = sender; });
-  sender = {};
-  while (const auto message = co_await messages.receive()) {
-    const auto record = wire::encode_drawing_record(*message);
+  const auto ways = connection.session->part<DrawingWays>();
+  const auto place = session::ConnectionTurns::enter(ways);
+  auto turns = ways->turns();
+  while (true) {
+    const auto ready = co_await async::race(turns, messages);
+    if (const auto* const turn = std::get_if<0>(&ready)) {
+      // Also once more, when a newer connection was given up.
+      if (*turn == place->number()) {
+        co_await connection.update([&](const session::RunningSession& session) { session.link.drawing = sender; });
+      }
+      continue;
+    }
+    const auto record = wire::encode_drawing_record(std::get<1>(ready).value());
     if (!record) continue;
     const async::Sent sent = co_await connection.control->send(*record);
     require(sent != async::Sent::closed, "Drawing transport closed");

@@ -1,11 +1,13 @@
 #include <gmock/gmock.h>
 
+#include <cstdlib>
 #include <random>
 
 #include "media/png.hpp"
 #include "peer/session/played_session.hpp"
 #include "platform/files.hpp"
 #include "session/clipboard_delivery.hpp"
+#include "support/own_network.hpp"
 
 namespace zelto::peer {
 namespace {
@@ -98,6 +100,30 @@ TEST_F(SharedClipboard, carries_text_pictures_and_files_both_ways) {
   }
   ASSERT_TRUE(at_viewer_->clipboard().set_files({folder}));
   EXPECT_EQ(cross(true), "The clipboard holds a folder; use the Files tab for folders, many files or more than 32 MB");
+}
+
+struct OwnNetwork {
+  OwnNetwork() { test::enter_own_network(); }
+};
+
+class ClipboardOnABadLine : OwnNetwork, public SharedClipboard {};
+
+TEST_F(ClipboardOnABadLine, crosses_by_the_connection_before_when_the_next_one_was_given_up) {
+  auto first = session_.connect();
+  ASSERT_TRUE(session_.next_picture());
+  ASSERT_EQ(std::system("nft 'add table inet cut; add chain inet cut input { type filter hook input priority 0; }; "
+                        "add rule inet cut input meta l4proto udp @th,64,2 2 drop'"),
+            0)
+      << "no more pictures";
+  auto second = session_.connect(&first);
+  std::this_thread::sleep_for(std::chrono::milliseconds(1500));
+  for (PlayedConnection* end : {&second.host, &second.viewer}) {
+    end->flags.hold_end.set(true);
+    end->flags.stop.raise();
+    session_.reason_of_end(*end);
+  }
+  ASSERT_TRUE(at_viewer_->clipboard().set_text(SecretText("text")));
+  EXPECT_EQ(cross(true), "done");
 }
 
 }  // namespace
