@@ -231,6 +231,18 @@ TEST_F(Files, survive_everything_at_every_step) {
   }
 }
 
+TEST_F(Files, what_has_arrived_is_saved_though_the_session_ends) {
+  const std::string path = write("file", 3'000'000);
+  ASSERT_EQ(send(path), "done");
+  finish();
+  ASSERT_EQ(accept("file"), "done");
+  while (receiver.incoming() != "verifying") ASSERT_TRUE(step());
+  receiver.handle->session->end();
+  while (!receiver.owner.clear_up(now)) receiver.owner.take_saved(wait_for(receiver.owner.saving()));
+  EXPECT_TRUE(content(home_ / "received" / "file") == content(path));
+  EXPECT_THAT(received(), testing::SizeIs(1));
+}
+
 constexpr std::size_t some_chunks = 10'000;
 
 /// Both sides are in the middle of a transfer, and a peer says something that makes no sense.

@@ -109,7 +109,7 @@ void FileReceiver::on_saved(std::optional<Saved> saved) {
 }
 
 void FileReceiver::stop() {
-  if (!is_active()) return;
+  if (!is_active() || saving_) return;
   transfer_->cancel.raise();
   if (file_) let_go(std::move(file_));
 }
@@ -187,8 +187,8 @@ void FileReceiver::on(const Uuid& id, const file::Digest& digest, Instant now) {
   require(file_ != nullptr, "A destination has not been accepted locally");
   transfer_->phase = TransferPhase::verifying;
   saved_content_ = digest.content;
-  saving_ = save(std::move(file_), digest.content, now,
-                 [may_go_on = may_go_on_, cancel = transfer_->cancel] { return !cancel.is_raised() && may_go_on(); });
+  // All of it is here, so that the session may end meanwhile.
+  saving_ = save(std::move(file_), digest.content, now, [cancel = transfer_->cancel] { return !cancel.is_raised(); });
 }
 
 void FileReceiver::on_end(const Uuid& id) {

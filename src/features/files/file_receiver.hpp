@@ -23,7 +23,6 @@ public:
     std::optional<std::string> failure;
   };
 
-  /// `may_go_on` is also asked from other threads.
   FileReceiver(const FileRecordOutput& output, std::function<bool()> may_go_on)
       : output_(output), may_go_on_(std::move(may_go_on)) {}
   /// What is not saved by then will not be.
@@ -53,7 +52,7 @@ public:
   async::Answer<Saved>& saving() { return saving_; }
   void on_saved(std::optional<Saved> saved);
 
-  /// Gives up the file under way. What can't be deleted now is still to be.
+  /// Gives up the file under way, unless it is being saved. What can't be deleted now is still to be.
   void stop();
   bool must_clean_up() const { return !leftovers_.empty(); }
 
