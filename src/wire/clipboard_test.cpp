@@ -169,6 +169,12 @@ TEST_F(ClipboardTransfer, limits_depend_on_the_kind) {
   const auto large = ClipboardTransaction::begin_large(begin(33'554'432), start);
   ASSERT_TRUE(large);
   EXPECT_EQ(large->deadline(), start + 120s);
+  for (const auto& [begin_kind, end] :
+       {std::pair(&ClipboardTransaction::begin_large, 120s), {&ClipboardTransaction::begin_print_job, 200s}}) {
+    ClipboardTransaction slow = begin_kind(begin(3075), start).value();
+    EXPECT_TRUE(slow.append(chunk(0), start + 80s));
+    EXPECT_EQ(slow.deadline(), start + end);
+  }
   EXPECT_FALSE(ClipboardTransaction::begin_large({9, clipboard::End{}}, start));
 }
 

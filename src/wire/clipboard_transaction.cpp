@@ -20,6 +20,12 @@ std::optional<ClipboardTransaction> ClipboardTransaction::begin_large(const Clip
   return ClipboardTransaction::begin(begin, {max_clipboard_size, std::chrono::seconds(120)}, now);
 }
 
+std::optional<ClipboardTransaction> ClipboardTransaction::begin_print_job(const ClipboardRecord& begin, Instant now) {
+  auto transaction = begin_large(begin, now);
+  if (transaction) transaction->more_time_ = transaction->deadline_ - now;
+  return transaction;
+}
+
 std::optional<ClipboardTransaction> ClipboardTransaction::begin(const ClipboardRecord& record, const Limits& limits,
                                                                 Instant now) {
   const auto* begin = std::get_if<clipboard::Begin>(&record.body);
@@ -41,6 +47,7 @@ bool ClipboardTransaction::append(const ClipboardRecord& record, Instant now) {
   if (chunk->data.size() > size_ - received_.size()) return false;
   received_.insert(received_.end(), chunk->data.begin(), chunk->data.end());
   received_digest_.add(chunk->data);
+  deadline_ = std::max(deadline_, now + more_time_);
   return true;
 }
 

@@ -20,8 +20,10 @@ class ClipboardTransaction {
 public:
   /// For a text: up to 1 MiB within 15 s. Nothing for a record that may not begin one.
   static std::optional<ClipboardTransaction> begin_text(const ClipboardRecord& begin, Instant now);
-  /// For pictures, files and print jobs: up to 32 MiB within 120 s.
+  /// For pictures and files: up to 32 MiB within 120 s.
   static std::optional<ClipboardTransaction> begin_large(const ClipboardRecord& begin, Instant now);
+  /// For print jobs, which nobody waits for: up to 32 MiB, with no more than 120 s from one chunk to the next.
+  static std::optional<ClipboardTransaction> begin_print_job(const ClipboardRecord& begin, Instant now);
 
   std::uint64_t id() const { return id_; }
   const Digest& digest() const { return digest_; }
@@ -45,6 +47,7 @@ private:
   std::uint32_t size_ = 0;
   Digest digest_{};
   Instant deadline_;
+  Duration more_time_{};  // with each chunk
   SecretBytes received_;
   Sha256 received_digest_;
 };

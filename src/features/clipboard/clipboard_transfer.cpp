@@ -34,16 +34,17 @@ Duration longest_clipboard_transfer(const session::LiveConnection& connection) {
 
 async::Awaitable<bool> send_transfer(const session::LiveConnection& connection, const Transfer& transfer,
                                      const std::function<bool()>& may_go_on) {
-  const Instant deadline = SteadyClock::now() + transfer.patience;
+  const Instant end = SteadyClock::now() + transfer.longest;
   const auto send = [&](decltype(wire::ClipboardRecord::body) body) {
-    return send_before(connection, {transfer.transaction, std::move(body)}, deadline, transfer.kind);
+    return send_before(connection, {transfer.transaction, std::move(body)},
+                       std::min(end, SteadyClock::now() + transfer.patience), transfer.kind);
   };
   const SecretBytes& bytes = transfer.content.bytes;
   const auto size = static_cast<std::uint32_t>(bytes.size());
   bool in_time = co_await send(clipboard::Begin{size, transfer.content.digest});
   for (std::uint32_t offset = 0; in_time && offset < size; offset += wire::max_clipboard_chunk) {
     const std::size_t length = std::min<std::size_t>(wire::max_clipboard_chunk, size - offset);
-    in_time = may_go_on() && SteadyClock::now() < deadline &&
+    in_time = may_go_on() && SteadyClock::now() < end &&
               co_await send(clipboard::Chunk{offset, BytesView(bytes).subspan(offset, length)});
   }
   co_return in_time&& co_await send(clipboard::End{});
@@ -51,7 +52,8 @@ async::Awaitable<bool> send_transfer(const session::LiveConnection& connection, 
 
 async::Awaitable<bool> send_clipboard_transfer(const session::LiveConnection& connection, std::uint64_t transaction,
                                                const ClipboardContent& content) {
-  const Transfer transfer{transaction, content, longest_clipboard_transfer(connection)};
+  const Duration longest = longest_clipboard_transfer(connection);
+  const Transfer transfer{transaction, content, longest, longest};
   co_return co_await send_transfer(connection, transfer, [] { return true; });
 }
 

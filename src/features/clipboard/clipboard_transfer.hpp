@@ -30,7 +30,8 @@ inline constexpr TransferKind clipboard_transfer{"", "Clipboard transport closed
 struct Transfer {
   std::uint64_t transaction;
   const ClipboardContent& content;
-  Duration patience;
+  Duration longest;   // altogether
+  Duration patience;  // while nothing moves
   TransferKind kind = clipboard_transfer;
 };
 

@@ -13,6 +13,8 @@ using namespace std::chrono_literals;
 using session::LiveConnection;
 
 constexpr TransferKind print_transfer{print_record_prefix, "Print job transport closed"};
+/// A job that takes longer would never come to its end: connections are replaced, and then it begins anew.
+constexpr Duration longest_transfer = 10min;
 
 bool takes_print_jobs(const LiveConnection& connection) {
   return !connection.session->facts.is_colleague && connection.peer_can("print");
@@ -46,7 +48,7 @@ async::Awaitable<> send_print_jobs(LiveConnection connection) {
     while (is_in_turn()) {
       jobs->forget_sent_before(connection.records->last_received() - longest_way);
       if (const SpooledPrintJobs::Job job = jobs->next()) {
-        const Transfer transfer{job->transaction, job->content, 120s, print_transfer};
+        const Transfer transfer{job->transaction, job->content, longest_transfer, 120s, print_transfer};
         if (co_await send_transfer(connection, transfer, is_in_turn)) {
           jobs->note_sent(*job, SteadyClock::now());
         } else if (is_in_turn()) {

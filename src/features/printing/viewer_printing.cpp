@@ -27,7 +27,7 @@ public:
     try {
       const auto record = require(wire::clipboard_record_parse(bytes), wire::clipboard_transaction_error_text);
       if (std::holds_alternative<clipboard::Begin>(record.body)) {
-        job = require(ClipboardTransaction::begin_large(record, now), wire::clipboard_transaction_error_text);
+        job = require(ClipboardTransaction::begin_print_job(record, now), wire::clipboard_transaction_error_text);
       } else if (std::holds_alternative<clipboard::Chunk>(record.body)) {
         require(!job || job->append(record, now), wire::clipboard_transaction_error_text);
       } else if (std::holds_alternative<clipboard::End>(record.body)) {
