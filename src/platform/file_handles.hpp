@@ -51,8 +51,8 @@ struct TemporaryName {
   bool keeps_abandoned = false;  // what programs that were killed left under such names is still of use
 };
 
-/// A file that gets its name when it is whole. Until then it stands beside its future place under a temporary name, and
-/// only its owner can read it.
+/// A file that gets its name when it is whole. Until then it stands beside its future place, without a name where the
+/// disk allows that and nobody wants what is left of it, else under a temporary one. Only its owner can read it.
 class UnpublishedFile {
 public:
   /// Creates it, and deletes what programs that were killed left in the folder under such names, unless that is of use.

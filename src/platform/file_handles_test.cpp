@@ -22,7 +22,9 @@ class FileHandles : public test::TestHome {
 protected:
   void write(const char* name, std::string_view text) const { std::ofstream(home_ / name) << text; }
 
-  UnpublishedFile unpublished(const char* random = "1") const { return {home_, {".new-", random, ".part"}}; }
+  UnpublishedFile unpublished(const char* random = "1", bool has_name = true) const {
+    return {home_, {".new-", random, ".part", has_name}};
+  }
 
   /// The step at which something is refused.
   static std::optional<FileError::Step> refusal(const std::function<void()>& attempt) {
@@ -84,23 +86,26 @@ TEST_F(FileHandles, every_change_of_a_source_shows) {
 TEST_F(FileHandles, a_file_gets_its_name_when_it_is_whole_and_takes_no_other_ones) {
   write("taken", "older");
   fs::create_symlink("nowhere", home_ / "dangling");
-  UnpublishedFile file = unpublished();
-  file.write(3, as_bytes("def"));
-  file.write(0, as_bytes("abc"));
-  file.flush();
-  EXPECT_EQ(file.size(), 6u);
-  EXPECT_TRUE(file.is_intact());
-  EXPECT_FALSE(file.publish("taken"));
-  EXPECT_FALSE(file.publish("dangling"));
-  const mode_t mask = ::umask(027);
-  EXPECT_TRUE(file.publish("whole"));
-  ::umask(mask);
-  file.discard();
-  file.discard();
-  EXPECT_EQ(names_in(home_), (std::vector<std::string>{"dangling", "taken", "whole"}));
-  EXPECT_EQ(content(home_ / "taken"), "older");
-  EXPECT_EQ(content(home_ / "whole"), "abcdef");
-  EXPECT_EQ(fs::status(home_ / "whole").permissions(), fs::perms{0640});
+  for (const bool has_name : {true, false}) {
+    UnpublishedFile file = unpublished("1", has_name);
+    file.write(3, as_bytes("def"));
+    file.write(0, as_bytes("abc"));
+    file.flush();
+    EXPECT_EQ(file.size(), 6u);
+    EXPECT_TRUE(file.is_intact());
+    EXPECT_FALSE(file.publish("taken"));
+    EXPECT_FALSE(file.publish("dangling"));
+    const mode_t mask = ::umask(027);
+    EXPECT_TRUE(file.publish("whole"));
+    ::umask(mask);
+    file.discard();
+    file.discard();
+    EXPECT_EQ(names_in(home_), (std::vector<std::string>{"dangling", "taken", "whole"}));
+    EXPECT_EQ(content(home_ / "taken"), "older");
+    EXPECT_EQ(content(home_ / "whole"), "abcdef");
+    EXPECT_EQ(fs::status(home_ / "whole").permissions(), fs::perms{0640});
+    fs::remove(home_ / "whole");
+  }
 }
 
 TEST_F(FileHandles, an_unpublished_file_knows_what_others_did_to_its_name) {
@@ -142,8 +147,8 @@ TEST_F(FileHandles, what_a_killed_program_left_goes_with_the_next_file) {
   for (const char* name : {".new-1.part", ".new-2.part", ".new-333.part"}) make_old(name);
   write(".new-3.part", "");
   make_old(".new-3.part", 7);  // another computer may still write it
-  const UnpublishedFile next = unpublished("4");
-  EXPECT_EQ(names_in(home_), (std::vector<std::string>{".new-2.part", ".new-3.part", ".new-333.part", ".new-4.part"}));
+  unpublished("4", false).discard();
+  EXPECT_EQ(names_in(home_), (std::vector<std::string>{".new-2.part", ".new-3.part", ".new-333.part"}));
 }
 
 }  // namespace

@@ -166,16 +166,21 @@ std::size_t SourceFile::read(std::uint64_t position, std::span<std::uint8_t> byt
 }
 
 struct UnpublishedFile::State {
-  State(const std::filesystem::path& path, const TemporaryName& temporary)
-      : folder(open_folder(path)), name(fmt::format("{}{}{}", temporary.prefix, temporary.random, temporary.suffix)) {
-    if (!temporary.keeps_abandoned) remove_abandoned(folder, temporary);
+  State(const std::filesystem::path& path, const TemporaryName& temporary) : folder(open_folder(path)) {
+    if (!temporary.keeps_abandoned) {
+      remove_abandoned(folder, temporary);
+      // Most disks keep a file without a name, and nothing of it when its program is killed.
+      file = Descriptor(::openat(folder, ".", O_RDWR | O_TMPFILE | O_CLOEXEC, 0600));
+      if (file >= 0) return;
+    }
+    name = fmt::format("{}{}{}", temporary.prefix, temporary.random, temporary.suffix);
     file = Descriptor(::openat(folder, name.c_str(), O_RDWR | O_CREAT | O_EXCL | O_NOFOLLOW | O_CLOEXEC, 0600));
     if (file < 0) fail(Step::create);
     ::flock(file, LOCK_EX | LOCK_NB);
   }
 
   Descriptor folder, file;
-  std::string name;
+  std::string name;                 // none where that is possible
   std::uint64_t written_until = 0;  // the disk has been asked to write the bytes before
 };
 
@@ -221,6 +226,7 @@ std::size_t UnpublishedFile::read(std::uint64_t position, std::span<std::uint8_t
 
 bool UnpublishedFile::is_intact() const {
   const struct stat info = info_of(state_->file);
+  if (state_->name.empty()) return info.st_nlink == 0;
   return info.st_nlink == 1 && leads_to(state_->folder, state_->name, info);
 }
 
@@ -230,6 +236,7 @@ bool UnpublishedFile::publish(const std::string& name) {
   const std::string self = fmt::format("/proc/self/fd/{}", static_cast<int>(file));
   if (::linkat(AT_FDCWD, self.c_str(), folder, name.c_str(), AT_SYMLINK_FOLLOW) != 0) {
     if (errno == EEXIST) return false;
+    if (temporary_name.empty()) fail(Step::persist);
     // Not every disk gives a file two names.
     if (!is_intact()) throw FileError(Step::persist, ENOENT);
     if (::renameat2(folder, temporary_name.c_str(), folder, name.c_str(), RENAME_NOREPLACE) != 0) {
@@ -244,6 +251,7 @@ bool UnpublishedFile::publish(const std::string& name) {
 
 void UnpublishedFile::discard() {
   const auto& [folder, file, name, written_until] = *state_;
+  if (name.empty()) return;
   try {
     if (!leads_to(folder, name, info_of(file))) return;
     if (::unlinkat(folder, name.c_str(), 0) != 0 && errno != ENOENT) fail(Step::remove);
