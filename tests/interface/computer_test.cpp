@@ -58,6 +58,7 @@ std::vector<std::pair<int, std::string>> packets_on(int socket) {
 
 /// In a process of its own, whose network has nothing in it but what the test puts there.
 TEST_F(TwoApplications, wake_a_third_computer) {
+  if (geteuid() != 0) GTEST_SKIP() << "only root can make networks";
   const std::string address = "\x02\x11\x22\x33\x44\x55";
   std::string signal(6, '\xff');
   for (int i = 0; i < 16; ++i) signal += address;

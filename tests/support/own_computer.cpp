@@ -18,6 +18,9 @@ namespace {
 using namespace std::chrono_literals;
 namespace fs = std::filesystem;
 
+/// Asked at once: later a test may have made this process the root of a network of its own.
+const bool is_root = ::geteuid() == 0;
+
 pid_t start(const fs::path& folder) {
   std::vector<std::string> words = {"unshare", "--mount",
                                     "--pid",   "--ipc",
@@ -49,6 +52,7 @@ void write(const fs::path& file, const std::string& text) {
 }  // namespace
 
 OwnComputer::OwnComputer(const fs::path& folder) {
+  require(is_root, "Only root can start a computer of the tests' own");
   fs::create_directories(folder);
   process_ = start(folder);
   const Instant end = SteadyClock::now() + 20s;

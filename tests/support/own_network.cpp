@@ -8,6 +8,7 @@
 
 #include <cerrno>
 #include <cstring>
+#include <fstream>
 #include <system_error>
 
 namespace zelto::test {
@@ -28,12 +29,21 @@ void raise_loopback() {
   check(result, "raise the loopback");
 }
 
+/// Makes an ordinary user the root of the namespace: who has no number there can't make files, which the X server does.
+void be_root(uid_t user, gid_t group) {
+  std::ofstream("/proc/self/setgroups") << "deny";
+  std::ofstream("/proc/self/uid_map") << "0 " << user << " 1";
+  std::ofstream("/proc/self/gid_map") << "0 " << group << " 1";
+}
+
 }  // namespace
 
 void enter_own_network() {
   static const bool entered = [] {
-    const int user = geteuid() == 0 ? 0 : CLONE_NEWUSER;
-    check(unshare(CLONE_NEWNET | user), "unshare");
+    const uid_t user = geteuid();
+    const gid_t group = getegid();
+    check(unshare(CLONE_NEWNET | (user == 0 ? 0 : CLONE_NEWUSER)), "unshare");
+    if (user != 0) be_root(user, group);
     raise_loopback();
     return true;
   }();
