@@ -120,12 +120,10 @@ static bool wait_for_phase(Viewer* viewer, const char* command, const char* want
   return false;
 }
 
-/* Lets you sign in with the browser, unless you are. */
+/* Lets you sign in with the browser, unless your last sign-in still holds: the engine takes that up first. */
 static bool sign_in(Viewer* viewer) {
-  cJSON* status = ask(viewer, "account_status", NULL);
-  bool is_signed_in = strcmp(text_of(status, "phase"), "authenticated") == 0;
-  cJSON_Delete(status);
-  if (is_signed_in) return true;
+  if (wait_for_phase(viewer, "account_status", "authenticated")) return true;
+  if (is_closing(viewer)) return false;
 
   cJSON* arguments = cJSON_CreateObject();
   cJSON_AddTrueToObject(arguments, "open_browser");

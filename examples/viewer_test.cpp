@@ -42,11 +42,12 @@ TEST_F(ViewerExample, shows_a_screen_and_types_there) {
 
   const std::string programs = home_ / "programs";
   add_browser(programs, "pia@example.com");
+  const platform::CommandLine command = {ZELTO_VIEWER, std::to_string(host.number()), home_ / "application"};
   // Graphics drivers leave things behind, which is not the example's fault.
-  platform::WatchedProgram viewer({ZELTO_VIEWER, std::to_string(host.number()), home_ / "application"},
-                                  {.environment = {{"ASAN_OPTIONS", "detect_leaks=0"},
-                                                   {"DISPLAY", viewers_screen_.display()},
-                                                   {"PATH", programs + ":" + std::getenv("PATH")}}});
+  const platform::Surroundings surroundings = {.environment = {{"ASAN_OPTIONS", "detect_leaks=0"},
+                                                               {"DISPLAY", viewers_screen_.display()},
+                                                               {"PATH", programs + ":" + std::getenv("PATH")}}};
+  platform::WatchedProgram viewer(command, surroundings);
   agree_to_request(host);
   for (const Instant end = SteadyClock::now() + 20s; !shows(viewers_screen_.display(), color);) {
     ASSERT_TRUE(SteadyClock::now() < end);
@@ -71,6 +72,12 @@ TEST_F(ViewerExample, shows_a_screen_and_types_there) {
   viewer.end(20s);
   EXPECT_EQ(viewer.wait(0s), 0);
   EXPECT_EQ(*host.reach("ready")["phase"].text(), "ready");
+
+  std::filesystem::remove_all(programs);  // its next run needs no browser: the sign-in still holds
+  platform::WatchedProgram next_run(command, surroundings);
+  EXPECT_EQ(*host.reach("incoming")["phase"].text(), "incoming");
+  next_run.end(20s);
+  EXPECT_EQ(next_run.wait(0s), 0);
 }
 
 }  // namespace
