@@ -1,9 +1,9 @@
 /*
  * Zelto Remote for applications.
  *
- * An application creates one engine for its private data folder. It sends commands, each a name with a JSON object of
- * arguments, and gets JSON back. It asks for the state and the pictures of its sessions as often as it likes, and hands
- * in what the person types and clicks.
+ * An application creates one engine. It sends commands, each a name with a JSON object of arguments, and gets JSON
+ * back. It asks for the state and the pictures of its sessions as often as it likes, and hands in what the person types
+ * and clicks.
  *
  *     ZeltoEngine *engine = NULL;
  *     char *answer = NULL;
@@ -54,6 +54,9 @@ ZELTO_EXPORT uint32_t zelto_core_abi_version(void);
  * Creates an engine for the folder in which your application keeps its data. The path must be absolute; the folder is
  * created when it is missing. The engine does nothing on its own until a command asks for it.
  *
+ * The identity of the computer and the sign-in don't lie there but with the user's other data ($XDG_DATA_HOME, else
+ * ~/.local/share). So all engines of a user are one computer to others: let only one of them be online.
+ *
  * `engine` receives the new engine and stays as it was on failure; `error` receives the reason.
  */
 ZELTO_EXPORT int32_t zelto_engine_new(const char* data_dir, ZeltoEngine** engine, char** error);
@@ -75,7 +78,7 @@ ZELTO_EXPORT int32_t zelto_engine_info(const ZeltoEngine* engine, char** result)
 
 /*
  * Sends one thing that the person did to the computer that a session shows, and waits until it is on its way; for text
- * and buttons until the other side has confirmed it. `session` is the session's UUID, `event` a JSON object:
+ * and buttons until the other side has confirmed it. `session` is its `id` in `remote_status`, `event` a JSON object:
  *
  *     {"kind":"pointer","x":32768,"y":32768}               0 to 65535 across the display, from its upper left corner
  *     {"kind":"button","button":1,"down":true}             1 left, 2 middle, 3 right, 4 back, 5 forward
@@ -95,7 +98,8 @@ ZELTO_EXPORT int32_t zelto_engine_input(const ZeltoEngine* engine, const char* s
                                         bool* applied, char** error);
 
 /*
- * Gets the next picture of a session, and waits at most a twentieth of a second for it. `session` is its UUID.
+ * Gets the next picture of a session, and waits at most a twentieth of a second for it. There is one only when
+ * something has changed on the screen, so keep the last. `session` is its `id` in `remote_status`.
  *
  * `data` and `size` receive the picture, or NULL and 0 when there is no new one. Return it with `zelto_bytes_free`.
  * All its numbers are little-endian. With `compressed` 0 you get the latest picture as it is to be shown:
@@ -118,8 +122,8 @@ ZELTO_EXPORT int32_t zelto_engine_next_video(const ZeltoEngine* engine, const ch
                                              uint8_t** data, size_t* size, char** error);
 
 /*
- * Ends the sessions, goes offline and forgets the sign-in, unless the person chose to stay signed in. Waits until that
- * is done. Call it before your application quits. The engine can be used again afterwards.
+ * Ends the sessions, goes offline and forgets the sign-in, unless the person stays signed in. Waits until that is
+ * done. Call it before your application quits. The engine can be used again afterwards.
  */
 ZELTO_EXPORT int32_t zelto_engine_shutdown(const ZeltoEngine* engine, char** error);
 
