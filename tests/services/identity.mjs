@@ -21,8 +21,8 @@ function requireChallenge({ code_challenge, code_challenge_method }) {
   requireThat(isChallenge, 400, 'Invalid code challenge');
 }
 
-/// The person at the browser signs in without being asked: the one whom the address names, or else Max.
-function letIn(state, { redirect_to, code_challenge, login_hint = 'max@example.com' }) {
+/// The person at the browser signs in without being asked: the one whom the address names, or else Pia.
+function letIn(state, { redirect_to, code_challenge, login_hint = 'pia@example.com' }) {
   const account = state.accounts.find(({ email }) => email === login_hint);
   const answer = account
     ? { code: newCode(state, account, code_challenge) }
