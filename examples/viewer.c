@@ -143,6 +143,27 @@ static bool go_online(Viewer* viewer) {
          tell(viewer, "remote_register", NULL) && wait_for_phase(viewer, "remote_status", "ready");
 }
 
+/* Somebody without an account becomes one of yours by this, and can be reached some seconds later. */
+static bool claim_host(Viewer* viewer) {
+  const int host = atoi(viewer->host);
+  cJSON* arguments = cJSON_CreateObject();
+  cJSON_AddNumberToObject(arguments, "host", host);
+  cJSON* answer = ask(viewer, "quick_phone_claim", arguments);
+  bool is_there = !cJSON_IsTrue(answer);
+  cJSON_Delete(answer);
+  while (!is_there && !is_closing(viewer)) {
+    say(viewer, "Waiting for the other computer");
+    arguments = cJSON_CreateObject();
+    cJSON_AddItemToObject(arguments, "hosts", cJSON_CreateIntArray(&host, 1));
+    if (!tell(viewer, "remote_presence", arguments)) return false;
+    SDL_Delay(250);
+    cJSON* status = ask(viewer, "remote_status", NULL);
+    is_there = cJSON_GetArraySize(cJSON_GetObjectItemCaseSensitive(status, "online")) > 0;
+    cJSON_Delete(status);
+  }
+  return is_there;
+}
+
 /* Asks for the screen. From now on the other computer's person, or its engine, decides. */
 static bool request_session(Viewer* viewer) {
   cJSON* arguments = cJSON_CreateObject();
@@ -205,7 +226,7 @@ static void receive_pictures(Viewer* viewer) {
 
 static int run_session(void* data) {
   Viewer* viewer = data;
-  if (sign_in(viewer) && go_online(viewer) && request_session(viewer)) receive_pictures(viewer);
+  if (sign_in(viewer) && go_online(viewer) && claim_host(viewer) && request_session(viewer)) receive_pictures(viewer);
   return 0;
 }
 
