@@ -53,6 +53,7 @@ std::optional<std::string> run_display_capture_thread(CaptureThreadContext conte
       capturer = reopen(seat, target);
       continue;
     }
+    capturer->reuse(slot->take_spare_pixels());
     auto frame = capturer->capture_desktop_frame(picture_wait);
     if (frame) {
       if (*frame) slot->publish_captured_frame(std::move(**frame));

@@ -46,7 +46,7 @@ private:
   platform::ScreenStream* stream_;
 };
 
-tl::expected<Pixels, CaptureError> copy_from_stream(const platform::ScreenPicture& picture) {
+tl::expected<Pixels, CaptureError> copy_from_stream(const platform::ScreenPicture& picture, Pixels memory) {
   const auto is_side = [](std::uint32_t length) { return length >= 1 && length <= max_frame_side; };
   if (!is_side(picture.width) || !is_side(picture.height) || !picture.is_bgra) {
     return tl::unexpected(CaptureError::failed("Unsupported desktop texture layout"));
@@ -56,7 +56,7 @@ tl::expected<Pixels, CaptureError> copy_from_stream(const platform::ScreenPictur
       picture.memory.size() < picture.pitch * (picture.height - 1) + row) {
     return tl::unexpected(CaptureError::failed("Invalid mapped desktop layout"));
   }
-  return copy_picture({picture.memory.data(), picture.pitch, picture.width, picture.height});
+  return copy_picture({picture.memory.data(), picture.pitch, picture.width, picture.height}, std::move(memory));
 }
 
 }  // namespace
@@ -158,7 +158,7 @@ DesktopCapturer::Captured DesktopCapturer::capture_from_stream(Duration timeout)
   if (picture->is_bgra && picture->memory.empty()) {
     return tl::unexpected(CaptureError::failed("Windows returned no desktop resource"));
   }
-  auto pixels = copy_from_stream(*picture);
+  auto pixels = copy_from_stream(*picture, std::exchange(spare_, {}));
   if (!pixels) return tl::unexpected(pixels.error());
 
   if (!is_content_confirmed_ || region_) {

@@ -20,6 +20,11 @@ public:
   /// Nothing when there was nothing new within the wait, which may be shorter than asked for.
   tl::expected<std::optional<BgraFrame>, CaptureError> capture_desktop_frame(Duration timeout);
 
+  /// Memory of an old picture, for the next one.
+  void reuse(Pixels memory) {
+    if (!memory.empty()) spare_ = std::move(memory);
+  }
+
 private:
   friend tl::expected<DesktopCapturer, CaptureError> open_desktop_capturer(std::shared_ptr<platform::Seat> seat,
                                                                            const DisplayInfo& target);
@@ -43,6 +48,7 @@ private:
   std::unique_ptr<platform::ScreenStream> stream_;
   std::optional<RegionCapture> region_;
   std::optional<Pixels> previous_;  // the last picture when there is no stream
+  Pixels spare_;
   bool is_content_confirmed_ = false;
 };
 

@@ -6,8 +6,13 @@
 namespace zelto::media {
 
 void FrameSlot::publish_captured_frame(BgraFrame frame) {
+  const auto keep_memory = [spare = spare_](BgraFrame* gone) {
+    const std::unique_ptr<BgraFrame> owned(gone);
+    const std::lock_guard lock(spare->mutex);
+    std::swap(spare->pixels, owned->pixels);
+  };
   // Pictures take time to wipe, so whatever goes does so after the lock is free again.
-  SharedFrame going = std::make_shared<const BgraFrame>(std::move(frame));
+  SharedFrame going(new BgraFrame(std::move(frame)), keep_memory);
   {
     const std::lock_guard lock(mutex_);
     if (error_) return;
@@ -30,6 +35,11 @@ void FrameSlot::publish_capture_error(CaptureError error) {
     std::swap(latest_, going);
   }
   tell_everybody();
+}
+
+Pixels FrameSlot::take_spare_pixels() {
+  const std::lock_guard lock(spare_->mutex);
+  return std::exchange(spare_->pixels, {});
 }
 
 void FrameSlot::tell_everybody() {

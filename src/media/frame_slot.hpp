@@ -30,6 +30,10 @@ public:
   void publish_captured_frame(BgraFrame frame);
   void publish_capture_error(CaptureError error);
 
+  /// Memory of a picture that nobody looks at any more, if there is some: new memory for each one costs a large screen
+  /// more than its copy.
+  Pixels take_spare_pixels();
+
   /// Blocks until there is a picture after number `after_sequence`, an error, or the time is over.
   CaptureResult wait_for_captured_frame(std::uint64_t after_sequence, Duration timeout);
 
@@ -49,6 +53,11 @@ public:
   NewerThan newer_than(std::uint64_t sequence) { return {*this, sequence}; }
 
 private:
+  struct Spare {
+    std::mutex mutex;
+    Pixels pixels;
+  };
+
   std::optional<CaptureResult> look(std::uint64_t after_sequence) const;
   void tell_everybody();
 
@@ -58,6 +67,7 @@ private:
   std::optional<CaptureError> error_;
   std::uint64_t sequence_;
   SharedFrame latest_;
+  std::shared_ptr<Spare> spare_ = std::make_shared<Spare>();  // pictures may outlive the slot
 };
 
 }  // namespace zelto::media

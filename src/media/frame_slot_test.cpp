@@ -51,6 +51,16 @@ TEST(FrameSlot, KeepsTheFirstErrorAndHidesPictures) {
   EXPECT_EQ(value_of(held), 1) << "who has a picture keeps it";
 }
 
+TEST(FrameSlot, KeepsTheMemoryOfPicturesThatNobodyLooksAt) {
+  FrameSlot slot;
+  slot.publish_captured_frame(frame_of(1));
+  std::optional held = slot.wait_for_captured_frame(0, Duration(0));
+  slot.publish_captured_frame(frame_of(2));
+  EXPECT_TRUE(slot.take_spare_pixels().empty());
+  held.reset();
+  EXPECT_EQ(slot.take_spare_pixels().size(), 4u);
+}
+
 TEST(FrameSlot, StopsWhenItsNumbersAreUsedUp) {
   FrameSlot slot(std::numeric_limits<std::uint64_t>::max());
   slot.publish_captured_frame(frame_of(1));

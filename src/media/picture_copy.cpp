@@ -21,8 +21,7 @@ void store_pixel(std::uint8_t* to, std::uint32_t pixel) {
 
 }  // namespace
 
-Pixels copy_picture(const PictureView& picture) {
-  Pixels copy;
+Pixels copy_picture(const PictureView& picture, Pixels copy) {
   copy.resize(4 * picture.width * picture.height);
   for (std::size_t y = 0; y < picture.height; ++y) {
     const std::uint8_t* const from = picture.data + y * picture.pitch;

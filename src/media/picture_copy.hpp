@@ -16,8 +16,8 @@ struct PictureView {
   std::size_t height;
 };
 
-/// Packed and opaque.
-Pixels copy_picture(const PictureView& picture);
+/// Packed and opaque. It takes the place of what `copy` held.
+Pixels copy_picture(const PictureView& picture, Pixels copy = {});
 
 /// The same in 1/`factor` of the size, each side rounded up. Blocks of pixels become their average.
 Pixels copy_reduced(const PictureView& picture, std::size_t factor);
