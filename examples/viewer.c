@@ -420,6 +420,9 @@ static void run_window(Viewer* viewer, Window* window) {
 static bool open_window(Window* window) {
   if (SDL_Init(SDL_INIT_VIDEO) != 0) return false;
   SDL_SetHint(SDL_HINT_RENDER_SCALE_QUALITY, "linear"); /* small letters stay readable */
+  /* The quickest way without a graphics card, and quick enough with one. */
+  SDL_SetHint(SDL_HINT_RENDER_DRIVER, "software");
+  SDL_SetHint(SDL_HINT_FRAMEBUFFER_ACCELERATION, "0");
   window->window = SDL_CreateWindow("Zelto Remote", SDL_WINDOWPOS_UNDEFINED, SDL_WINDOWPOS_UNDEFINED, 1280, 720,
                                     SDL_WINDOW_RESIZABLE);
   if (window->window != NULL) window->renderer = SDL_CreateRenderer(window->window, -1, 0);
