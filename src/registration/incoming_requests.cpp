@@ -55,6 +55,7 @@ PeerSessionRecord host_record(const server::Consent& request, const PublicKey& k
   return {.peer_id = request.session,
           .peer_connection_id = request.requester_connection,
           .is_host = true,
+          .is_unattended = request.unattended,
           .verified_peer = key,
           .peer_ticket = request.requester_identity,
           .started_at = now,
@@ -64,9 +65,10 @@ PeerSessionRecord host_record(const server::Consent& request, const PublicKey& k
 
 /// Shows the request to the person. Without an account the requester stays unnamed.
 async::Awaitable<> ask_person(RegistrationState& state, PeerSessionRecord record, std::optional<Uuid> account,
-                              bool is_unattended, const char* question) {
+                              const char* question) {
   state.line.main_session = std::move(record);
   const std::uint32_t peer = state.line.main_session->peer_connection_id;
+  const bool is_unattended = state.line.main_session->is_unattended;
   co_await bind_session_record(state.registration, *state.line.main_session);
   co_await state.update([&](EngineSharedState& shared) {
     EngineStatus& status = shared.status;
@@ -77,6 +79,19 @@ async::Awaitable<> ask_person(RegistrationState& state, PeerSessionRecord record
     status.sharing = true;
     status.unattended_session = is_unattended;
   });
+}
+
+/// Whoever comes without a question may do everything.
+session::Decision unattended_decision(const Uuid& session, const UnattendedDisplay& display) {
+  return {.session = session,
+          .accept = true,
+          .source = display.display,
+          .confirm = true,
+          .control = display.control,
+          .clipboard = true,
+          .files = true,
+          .chat = true,
+          .recording = true};
 }
 
 /// Answers as the person would. False when that is not possible any more.
@@ -102,20 +117,9 @@ async::Awaitable<> handle_request(RegistrationState& state, server::Consent requ
     display = co_await choose_unattended_display(state);
     if (!display) co_return co_await decline(state, request.session);
   }
-  co_await ask_person(state, host_record(request, *key, state.now().instant), request.requester, request.unattended,
+  co_await ask_person(state, host_record(request, *key, state.now().instant), request.requester,
                       "Incoming request: choose a source and Accept or Reject");
-  if (!display) co_return;
-  if (co_await accept_without_asking(state, {.session = request.session,
-                                             .accept = true,
-                                             .source = display->display,
-                                             .confirm = true,
-                                             .control = display->control,
-                                             .clipboard = true,
-                                             .files = true,
-                                             .chat = true,
-                                             .recording = true})) {
-    co_return;
-  }
+  if (!display || co_await accept_without_asking(state, unattended_decision(request.session, *display))) co_return;
   co_await decline(state, request.session);
   state.take_session(request.session);
   co_await state.update([](EngineSharedState& shared) {
@@ -163,9 +167,15 @@ async::Awaitable<> handle_side_switch(RegistrationState& state, server::Consent 
   PeerSessionRecord record = host_record(request, context->peer_key, state.now().instant);
   record.switched_sides = true;
   record.switched = !context->switched;
-  co_await ask_person(state, std::move(record), std::nullopt, false,
+  std::optional<session::Decision> earlier = context->grants;
+  if (earlier && context->is_unattended) {  // it may have been turned off since
+    const auto display = co_await choose_unattended_display(state);
+    earlier = display ? std::optional(unattended_decision(request.session, *display)) : std::nullopt;
+    record.is_unattended = display.has_value();
+  }
+  co_await ask_person(state, std::move(record), std::nullopt,
                       "The other side asks to switch sides: they would see this screen. Accept or Reject");
-  auto decision = co_await known_decision(state, context->grants, is_own_wish, request.session);
+  auto decision = co_await known_decision(state, std::move(earlier), is_own_wish, request.session);
   if (!decision || co_await accept_without_asking(state, std::move(*decision))) co_return;
   co_await state.update(
       [](EngineSharedState& shared) { shared.status.message = "Choose what to show, then Accept to switch sides"; });

@@ -33,6 +33,7 @@ struct PeerSessionRecord {
   bool is_colleague = false;    // one side only watches beside the technician
   bool switched_sides = false;  // the other side must be the one that was known before
   bool switched = false;        // what the application is told of that
+  bool is_unattended = false;   // nobody here was asked, also not before the sides changed
 
   std::optional<session::JoinRequest> join_request;  // with which a colleague came
 

@@ -252,6 +252,27 @@ TEST_F(SessionRoad, the_two_sides_can_change_places_and_back) {
   EXPECT_FALSE(viewer.status().sessions.at(0).switched || host.status().switched);
 }
 
+TEST_F(SessionRoad, unattended_access_that_was_turned_off_is_off_also_when_the_sides_change) {
+  for (const bool is_viewing : {false, true}) {  // as it is turned off
+    run(session::request_side_switch(viewer.registration.core, begin_unattended()));
+    expect(viewer, "active");
+    if (!is_viewing) {
+      run(session::request_side_switch(viewer.registration.core, *viewer.status().session));
+      expect(viewer, "active: active");
+    }
+    expect(host, is_viewing ? "active: active" : "active");
+    run(session::set_unattended_sharing(host.registration.core, std::nullopt, false));
+    if (is_viewing) {
+      run(session::request_side_switch(viewer.registration.core, *viewer.status().session));
+      expect(host, "incoming");
+      host.decide(false);
+    }
+    for (Computer* computer : {&host, &viewer}) expect(*computer, "ready");
+    EXPECT_TRUE(eventually([&] { return !host.status().unattended_pending; }));
+    run(session::set_unattended_sharing(host.registration.core, "dxgi:0:0:screen", true));
+  }
+}
+
 TEST_F(SessionRoad, who_agreed_in_one_session_is_asked_in_the_next) {
   run(session::request_side_switch(viewer.registration.core, begin()));
   expect(host, "active: active");

@@ -25,7 +25,8 @@ struct SwitchContext {
   PublicKey peer_key{};
   wire::DeviceTicket peer_ticket;
   std::optional<session::Decision> grants;
-  bool switched = false;  // whether the sides had been switched before
+  bool switched = false;       // whether the sides had been switched before
+  bool is_unattended = false;  // nobody here was asked, which holds only while that is allowed
 
   bool fits(const Uuid& previous, std::uint32_t connection, BootInstant now) const {
     return session == previous && peer_connection_id == connection && now - since < std::chrono::seconds(30);
