@@ -111,7 +111,9 @@ async::Awaitable<> handle(RegistrationState& state, command::PeerEnded command) 
 async::Awaitable<> handle(RegistrationState& state, server::Closed message) {
   const Uuid& session = message.session;
   PeerSessionRecord* record = state.line.find_connection(session);
-  if (message.reason == CloseReason::switched && record != nullptr && record->peer_ticket) {
+  // Whoever has just ended the session here wants no other one.
+  const bool can_switch = record != nullptr && record->peer_ticket && !record->is_stopped();
+  if (message.reason == CloseReason::switched && can_switch) {
     co_return co_await begin_side_switch(state, session);
   }
   const BootInstant now = state.now().instant;

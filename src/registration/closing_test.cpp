@@ -66,6 +66,8 @@ TEST_F(Closing, means_what_the_reason_and_the_session_say) {
   const auto unattended = [&](Record&) { state.line.remembered_codes[front_desk].unattended = true; };
   const auto attended = [&](Record&) { state.line.remembered_codes[front_desk]; };
   const auto without_picture = [](Record& record) { record.link.flags.media_down.raise(); };
+  const auto identified = [](Record& record) { record.peer_ticket.emplace(); };
+  const auto stopped = [](Record& record) { record.request_peer_stop(); };
   const auto both = [](auto one, auto other) { return [=](Record& record) { one(record), other(record); }; };
   const auto away_for = [&](Duration time) {
     return [&, time](Record& record) {
@@ -93,11 +95,13 @@ TEST_F(Closing, means_what_the_reason_and_the_session_say) {
       {"ended by the host's person", false, unattended, CloseReason::requested, "Session closed: Requested"},
       {"ended for good", false, both(unattended, without_picture), CloseReason::expired,
        "The support session reached its 2-hour limit."},
-      {"stopped here", false, both(unattended, [](Record& record) { record.request_peer_stop(); }),
-       CloseReason::requested, "Session closed: Requested"},
+      {"stopped here", false, both(unattended, stopped), CloseReason::requested, "Session closed: Requested"},
       {"refused while it starts", false, away_for(59s), CloseReason::rejected, asks_again},
       {"refused later", false, away_for(60s), CloseReason::rejected, "Session closed: Rejected"},
       {"switched without an identity", true, as_it_is, CloseReason::switched, "Session closed: Switched"},
+      {"switched", true, identified, CloseReason::switched, "Switching sides"},
+      {"switched while the person here ends it", true, both(identified, stopped), CloseReason::switched,
+       "Session closed: Switched"},
   };
   for (const auto& one : cases) {
     one.prepare(add_session(one.is_host));
