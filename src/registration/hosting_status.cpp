@@ -5,6 +5,7 @@
 #include "base/overloaded.hpp"
 #include "registration/handlers.hpp"
 #include "session/maintenance_agent.hpp"
+#include "session/unattended_off.hpp"
 
 namespace zelto::registration {
 namespace {
@@ -74,9 +75,12 @@ async::Awaitable<> announce_ready(RegistrationState& state) {
 }
 
 async::Awaitable<> handle(RegistrationState& state, server::SupportCode message) {
+  const bool was_wanted = co_await async::blocking(session::one_time_password_wanted);
   co_await state.update([&](EngineSharedState& shared) {
     EngineStatus& status = shared.status;
-    status.code_required = message.required;
+    // The service cannot open this computer to people whom nobody here wanted to let in.
+    status.code_required = message.required && (status.code_required || was_wanted);
+    if (!status.code_required) message.code.reset();
     status.support_code_expiry.reset();
     if (message.code && message.lifetime_seconds != without_end) {
       status.support_code_expiry = BootClock::now() + std::chrono::seconds(message.lifetime_seconds);

@@ -1,5 +1,6 @@
 #include "registration/colleagues.hpp"
 #include "registration/road_test.hpp"
+#include "session/unattended_off.hpp"
 
 namespace zelto::registration {
 namespace {
@@ -57,6 +58,8 @@ protected:
     });
   }
 
+  void tell_of_password() { run(handle(state, server::SupportCode{.required = true, .code = {}})); }
+
   Computer host{*this, "Front desk", "max@example.com"};
   RegistrationState& state = host.log_in();
 };
@@ -75,6 +78,9 @@ TEST_F(IncomingRequests, reach_the_person_or_are_turned_down) {
   } cases[] = {
       {"somebody asks", nothing, as_it_is, "incoming "},
       {"nobody is let in unseen", nothing, unattended, "ready decide "},
+      {"nobody here wanted a password", [&] { tell_of_password(); }, unattended, "ready decide "},
+      {"a password lets in", [&] { session::set_one_time_password_marker(true), tell_of_password(); }, unattended,
+       "deciding "},
       {"nobody has to be asked", [&] { allow_unattended(); }, unattended, "deciding "},
       {"no identity", nothing, [](Request& request) { request.requester_identity.reset(); }, "ready decide "},
       {"another account", nothing, [](Request& request) { request.requester = {}; }, "ready decide "},

@@ -4,6 +4,7 @@
 #include "platform/folders.hpp"
 #include "registration/reconnect_backoff.hpp"
 #include "registration/road_test.hpp"
+#include "session/unattended_off.hpp"
 
 namespace zelto::registration {
 namespace {
@@ -242,6 +243,7 @@ TEST_F(StayingOnline, the_service_s_word_is_shown) {
   };
   EXPECT_TRUE(eventually([&] { return desk.status().unattended_enabled; }));
   EXPECT_EQ(message(), "Ready for an attended connection");
+  session::set_one_time_password_marker(true);
   for (const auto& [said, look, expected] : cases) {
     control("say", fmt::format(R"({{"message":{}}})", said));
     EXPECT_TRUE(eventually([&] { return look(desk.status()) == expected; })) << look(desk.status()) << said;

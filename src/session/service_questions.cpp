@@ -2,9 +2,11 @@
 
 #include <algorithm>
 
+#include "async/blocking.hpp"
 #include "backend/input_checks.hpp"
 #include "base/error.hpp"
 #include "session/post_command.hpp"
+#include "session/unattended_off.hpp"
 
 namespace zelto::session {
 namespace {
@@ -37,12 +39,15 @@ async::Awaitable<> check_device_pairing(const EngineCore& core, std::optional<Uu
 }
 
 async::Awaitable<> change_support_code(const EngineCore& core, bool required) {
-  const auto shared = co_await core.shared->lock();
-  EngineStatus& status = shared->status;
-  require(status.phase == Phase::ready, "Make this computer available before changing its one-time password");
-  post_registration_command(*shared, command::ChangeSupportCode{required}, connect_first);
-  status.support_code.reset();
-  if (required) status.code_required = true;
+  {
+    const auto shared = co_await core.shared->lock();
+    EngineStatus& status = shared->status;
+    require(status.phase == Phase::ready, "Make this computer available before changing its one-time password");
+    post_registration_command(*shared, command::ChangeSupportCode{required}, connect_first);
+    status.support_code.reset();
+    status.code_required = required;
+  }
+  co_await async::blocking([required] { set_one_time_password_marker(required); });
 }
 
 async::Awaitable<> prewarm_transport(const EngineCore& core, bool on) {

@@ -10,27 +10,46 @@
 namespace zelto::session {
 namespace {
 
-std::optional<std::filesystem::path> marker() {
+constexpr const char* unattended_off = "unattended-off";
+constexpr const char* one_time_password = "one-time-password";
+
+std::optional<std::filesystem::path> marker(const char* name) {
   const auto folder = platform::identity_folder();
-  return folder ? std::optional(*folder / "unattended-off") : std::nullopt;
+  return folder ? std::optional(*folder / name) : std::nullopt;
+}
+
+bool is_marked(const char* name) {
+  const auto file = marker(name);
+  std::error_code unreadable;
+  return file && std::filesystem::exists(*file, unreadable);
+}
+
+void mark(const char* name, bool on) try {
+  const auto file = marker(name);
+  if (!file) return;
+  if (!on) return platform::remove_file(*file);
+  platform::create_private_folder(file->parent_path());
+  platform::replace_file(*file, as_bytes("1"));
+} catch (const platform::FileError&) {
+  // The choice still holds for this run.
 }
 
 }  // namespace
 
 bool unattended_access_turned_off() {
-  const auto file = marker();
-  std::error_code unreadable;
-  return file && std::filesystem::exists(*file, unreadable);
+  return is_marked(unattended_off);
 }
 
-void set_unattended_off_marker(bool off) try {
-  const auto file = marker();
-  if (!file) return;
-  if (!off) return platform::remove_file(*file);
-  platform::create_private_folder(file->parent_path());
-  platform::replace_file(*file, as_bytes("1"));
-} catch (const platform::FileError&) {
-  // The choice still holds for this run.
+void set_unattended_off_marker(bool off) {
+  mark(unattended_off, off);
+}
+
+bool one_time_password_wanted() {
+  return is_marked(one_time_password);
+}
+
+void set_one_time_password_marker(bool wanted) {
+  mark(one_time_password, wanted);
 }
 
 }  // namespace zelto::session

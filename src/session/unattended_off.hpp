@@ -2,10 +2,15 @@
 
 namespace zelto::session {
 
-// Whether the person turned unattended access off. That holds for later runs too, until it is turned on again. Both
-// block and never fail.
+// What the person decided about those who come without a question. That holds for later runs too, until it is taken
+// back. All of these block and never fail.
 
+/// Whether unattended access was turned off.
 bool unattended_access_turned_off();
 void set_unattended_off_marker(bool off);
+
+/// Whether a one-time password lets people in.
+bool one_time_password_wanted();
+void set_one_time_password_marker(bool wanted);
 
 }  // namespace zelto::session

@@ -20,5 +20,15 @@ TEST_F(UnattendedOff, holds_until_it_is_taken_back) {
   EXPECT_FALSE(unattended_access_turned_off());
 }
 
+TEST_F(UnattendedOff, a_one_time_password_is_a_wish_of_its_own) {
+  set_unattended_off_marker(true);
+  EXPECT_FALSE(one_time_password_wanted());
+  set_one_time_password_marker(true);
+  set_unattended_off_marker(false);
+  EXPECT_TRUE(one_time_password_wanted());
+  set_one_time_password_marker(false);
+  EXPECT_FALSE(one_time_password_wanted());
+}
+
 }  // namespace
 }  // namespace zelto::session
