@@ -8,10 +8,12 @@
 #include <boost/asio/write.hpp>
 
 #include "account/browser/callback_request.hpp"
+#include "async/blocking.hpp"
 #include "async/open_socket.hpp"
 #include "async/task.hpp"
 #include "async/within.hpp"
 #include "base/error.hpp"
+#include "platform/loopback.hpp"
 
 namespace zelto::account {
 namespace {
@@ -53,9 +55,14 @@ async::Awaitable<SecretBytes> read_loopback_request(tcp::socket& browser) {
   co_return request;
 }
 
-async::Awaitable<> serve_sign_in_callback(tcp::socket browser, std::uint16_t port, SecretText state, Codes codes) {
+async::Awaitable<> serve_sign_in_callback(tcp::socket browser, std::uint16_t from, std::uint16_t port, SecretText state,
+                                          Codes codes) {
   const SecretBytes request = co_await read_loopback_request(browser);
   auto code = parse_loopback_callback_request(as_text(request), port, state);
+  // The state stood on the command line of the browser. Whoever read it there could sign the person in as somebody
+  // else.
+  const auto is_own = [=] { return platform::is_own_loopback_connection(from, port); };
+  if (code && !co_await async::blocking(is_own)) code.reset();
   const std::string answer = code ? welcome() : refusal();
   co_await async::within(2s, boost::asio::async_write(browser, boost::asio::buffer(answer), result_or_error));
   if (code) co_await codes.send(*std::move(code));
@@ -87,7 +94,8 @@ async::Awaitable<> accept_sign_in_callbacks(tcp::acceptor listener, SecretText s
     const auto peer = browser.remote_endpoint(error);
     if (error || !peer.address().is_loopback()) continue;
     require(++requests <= most_requests, "Sign-in callback request limit reached");
-    async::spawn(executor, serve_sign_in_callback(std::move(browser), port, state, codes)).detach("sign-in callback");
+    async::spawn(executor, serve_sign_in_callback(std::move(browser), peer.port(), port, state, codes))
+        .detach("sign-in callback");
   }
 }
 
