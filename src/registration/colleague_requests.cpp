@@ -34,6 +34,7 @@ PeerSessionRecord colleague_record(const server::Consent& request, const PublicK
           .peer_connection_id = request.requester_connection,
           .is_host = true,
           .is_colleague = true,
+          .joined = main.peer_id,
           .grants = {.session = request.session, .source = main.grants.source, .confirm = main.grants.confirm},
           .verified_peer = key,
           .peer_ticket = request.requester_identity,

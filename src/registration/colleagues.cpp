@@ -117,7 +117,8 @@ std::vector<Uuid> colleagues_to_end(const RegistrationState& state) {
   std::vector<Uuid> ending;
   for (const PeerSessionRecord& record : state.colleague_sessions) {
     const bool is_stopped = record.is_stopped() && !record.is_launched();
-    if (!is_hosting || is_stopped || record.waits_too_long(state.now().instant)) ending.push_back(record.session_id());
+    const bool is_over = !is_hosting || main->peer_id != record.joined;  // somebody else may be here by now
+    if (is_over || is_stopped || record.waits_too_long(state.now().instant)) ending.push_back(record.session_id());
   }
   return ending;
 }

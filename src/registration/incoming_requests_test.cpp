@@ -158,6 +158,11 @@ TEST_F(IncomingRequests, may_come_from_colleagues) {
   run(handle(state, command::DecideJoin{true, true, first}));
   EXPECT_EQ(host.status().join_request->session, state.colleague_sessions[1].session_id());
   EXPECT_TRUE(host.status().colleagues.at(0).control);
+
+  forget_session();
+  run_session(false);
+  run(watch_colleagues(state));
+  EXPECT_TRUE(state.colleague_sessions.empty()) << "nobody let them into the next session";
 }
 
 TEST_F(IncomingRequests, may_come_from_several_where_nobody_sits) {

@@ -36,6 +36,7 @@ struct PeerSessionRecord {
   bool is_unattended = false;   // nobody here was asked, also not before the sides changed
 
   std::optional<session::JoinRequest> join_request;  // with which a colleague came
+  Uuid joined;                                       // the session that the colleague was let into
 
   Consent consent = Consent::asking;
   std::optional<BootInstant> consent_at;
