@@ -23,7 +23,8 @@ using wire::CloseReason;
 
 /// Whether the session may come back without a person there who agrees.
 bool can_come_back(const RegistrationState& state, const PeerSessionRecord& record) {
-  if (record.is_host || record.stop_requested) return false;
+  const bool was_sent_away = record.renewal_closed_at && state.now().instant - *record.renewal_closed_at < 10s;
+  if (record.is_host || record.stop_requested || was_sent_away) return false;
   const auto remembered = state.line.remembered_codes.find(record.peer_connection_id);
   return remembered != state.line.remembered_codes.end() && (remembered->second.code || remembered->second.unattended);
 }
@@ -119,6 +120,7 @@ async::Awaitable<> handle(RegistrationState& state, server::Closed message) {
   const BootInstant now = state.now().instant;
   if (adopt_renewed_peer_transport(state.line, session, state.service_renew_again, now)) {
     state.recent_session_ids.remember(session, now);
+    if (message.reason == CloseReason::requested) record->renewal_closed_at = now;
     print_diagnostic_line("QA renewal attempt closed by the other side; the transport before carries on");
     co_return;
   }
@@ -132,7 +134,10 @@ async::Awaitable<> handle(RegistrationState& state, server::Closed message) {
   const bool has_broken_off =
       record->is_launched() &&
       (is_lost || (message.reason == CloseReason::requested && record->link.flags.media_down.is_raised()));
-  if (can_come_back(state, *record) && (has_broken_off || is_coming_back(state, *record, message.reason))) {
+  // Whoever saw the screen until now was sent away by somebody there.
+  const bool was_let_in = message.reason == CloseReason::requested && co_await is_shown_as_active(state, *record);
+  const bool is_refused = !was_let_in && is_coming_back(state, *record, message.reason);
+  if (can_come_back(state, *record) && (has_broken_off || is_refused)) {
     co_await ask_again_or_end(state, present, text);
   } else {
     co_await forget_session(state, present, text);

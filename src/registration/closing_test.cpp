@@ -75,6 +75,7 @@ TEST_F(Closing, means_what_the_reason_and_the_session_say) {
       state.ask_again_since[front_desk] = state.now().instant - time;
     };
   };
+  const auto not_shown_yet = [&](Record&) { show(Phase::negotiating); };
   const struct {
     const char* name;
     bool is_host;
@@ -93,6 +94,10 @@ TEST_F(Closing, means_what_the_reason_and_the_session_say) {
       {"the picture, and then the host says so", false, both(unattended, without_picture), CloseReason::requested,
        asks_again},
       {"ended by the host's person", false, unattended, CloseReason::requested, "Session closed: Requested"},
+      {"ended by the host's person soon after it was away", false, away_for(1s), CloseReason::requested,
+       "Session closed: Requested"},
+      {"ended before there was a picture", false, both(away_for(1s), not_shown_yet), CloseReason::requested,
+       asks_again},
       {"ended for good", false, both(unattended, without_picture), CloseReason::expired,
        "The support session reached its 2-hour limit."},
       {"stopped here", false, both(unattended, stopped), CloseReason::requested, "Session closed: Requested"},
@@ -149,6 +154,14 @@ TEST_F(Closing, of_a_new_connection_leaves_the_one_before) {
   start_peer_link_handover(record, renewed, state.now().instant);
   run(handle(state, command::PeerEnded{"failed", renewed}));
   EXPECT_EQ(outcome(), "goes on");
+
+  // The person at the host may have ended the session just then, and wants nobody back.
+  state.line.remembered_codes[front_desk].unattended = true;
+  start_peer_link_handover(record, renewed, state.now().instant);
+  run(handle(state, server::Closed{renewed, CloseReason::requested}));
+  EXPECT_EQ(outcome(), "goes on");
+  run(handle(state, command::PeerEnded{"failed", session}));
+  EXPECT_EQ(outcome(), "failed");
 }
 
 TEST_F(Closing, of_a_connection_that_was_replaced_leaves_a_session_that_waits_for_the_service) {

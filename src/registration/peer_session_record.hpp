@@ -50,6 +50,7 @@ struct PeerSessionRecord {
   BootInstant linked_at;  // when a new connection was last begun or given up
   std::optional<BootInstant> renewal_attempted_at;
   std::uint8_t renewal_attempts = 0;
+  std::optional<BootInstant> renewal_closed_at;  // by the other side, which may have meant the session
 
   PeerLink link;
   std::optional<PeerLink> previous_link;      // carries the session until the new connection has taken over
