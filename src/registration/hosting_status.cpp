@@ -75,6 +75,7 @@ async::Awaitable<> announce_ready(RegistrationState& state) {
 }
 
 async::Awaitable<> handle(RegistrationState& state, server::SupportCode message) {
+  const auto gate = co_await session::marker_gate().lock();
   const bool was_wanted = co_await async::blocking(session::one_time_password_wanted);
   co_await state.update([&](EngineSharedState& shared) {
     EngineStatus& status = shared.status;

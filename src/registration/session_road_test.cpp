@@ -3,6 +3,7 @@
 #include "registration/road_test.hpp"
 #include "session/colleagues.hpp"
 #include "session/service_questions.hpp"
+#include "session/unattended_off.hpp"
 #include "session/unattended_sharing.hpp"
 
 namespace zelto::registration {
@@ -189,6 +190,17 @@ TEST_F(SessionRoad, a_computer_lets_in_as_its_person_last_said) {
   EXPECT_TRUE(eventually([&] { return !host.status().reconnecting; }));
   std::this_thread::sleep_for(100ms);
   EXPECT_TRUE(host.status().unattended_enabled);
+}
+
+TEST_F(SessionRoad, the_next_start_knows_the_last_word_about_a_one_time_password) {
+  const session::EngineCore& core = host.registration.core;
+  for (int i = 0; i < 20; ++i) {
+    auto on = runtime_.spawn(session::change_support_code(core, true));
+    auto off = runtime_.spawn(session::change_support_code(core, false));
+    on.wait().value();
+    off.wait().value();
+    EXPECT_TRUE(eventually([&] { return session::one_time_password_wanted() == host.status().code_required; }, 1s));
+  }
 }
 
 TEST_F(SessionRoad, a_computer_that_vanished_is_asked_again) {

@@ -39,6 +39,7 @@ async::Awaitable<> check_device_pairing(const EngineCore& core, std::optional<Uu
 }
 
 async::Awaitable<> change_support_code(const EngineCore& core, bool required) {
+  const auto gate = co_await marker_gate().lock();
   {
     const auto shared = co_await core.shared->lock();
     EngineStatus& status = shared->status;

@@ -36,6 +36,11 @@ void mark(const char* name, bool on) try {
 
 }  // namespace
 
+async::AsyncMutex& marker_gate() {
+  [[clang::no_destroy]] static async::AsyncMutex gate;
+  return gate;
+}
+
 bool unattended_access_turned_off() {
   return is_marked(unattended_off);
 }

@@ -1,9 +1,15 @@
 #pragma once
 
+#include "async/mutex.hpp"
+
 namespace zelto::session {
 
 // What the person decided about those who come without a question. That holds for later runs too, until it is taken
 // back. All of these block and never fail.
+
+/// Held while one of them and the status change together: calls that cross must not leave access on, now or for the
+/// next start. They belong to the person, whatever the number of engines.
+async::AsyncMutex& marker_gate();
 
 /// Whether unattended access was turned off.
 bool unattended_access_turned_off();

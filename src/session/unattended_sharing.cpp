@@ -9,13 +9,6 @@
 namespace zelto::session {
 namespace {
 
-/// Held from the change of the status to that of the marker on the disk: calls that cross must not leave access on for
-/// the next start. The marker belongs to the person, whatever the number of engines.
-async::AsyncMutex& marker_gate() {
-  [[clang::no_destroy]] static async::AsyncMutex gate;
-  return gate;
-}
-
 async::Awaitable<> write_marker(bool off) {
   co_await async::blocking([off] { set_unattended_off_marker(off); });
 }
