@@ -14,6 +14,7 @@ async::Awaitable<> handle(RegistrationState& state, command::SetUnattended comma
 async::Awaitable<> handle(RegistrationState& state, command::CheckPairing command);
 async::Awaitable<> handle(RegistrationState& state, command::QueryPresence command);
 async::Awaitable<> send_later_queries(RegistrationState& state);
+async::Awaitable<> ask_again_for_visits(RegistrationState& state);
 async::Awaitable<> handle(RegistrationState& state, command::PrewarmTransport command);
 async::Awaitable<> handle(RegistrationState& state, command::StopPrewarm command);
 async::Awaitable<> handle(RegistrationState& state, command::AgentReport command);

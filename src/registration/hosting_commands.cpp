@@ -42,6 +42,18 @@ async::Awaitable<> send_later_queries(RegistrationState& state) {
   for (auto& query : std::exchange(state.later_queries, {})) co_await handle(state, std::move(query));
 }
 
+/// A busy service may have refused to let people in while nobody sits here. The answer to a ping comes after everything
+/// that was said before it has arrived.
+async::Awaitable<> ask_again_for_visits(RegistrationState& state) {
+  const bool has_answered = state.pinged_at > state.busy_until && state.connection.last_answered() > state.pinged_at;
+  if (state.busy_until == BootInstant() || !has_answered) co_return;
+  state.busy_until = {};
+  bool is_open = false;
+  co_await state.update(
+      [&](session::EngineSharedState& shared) { is_open = shared.status.unattended_pending.has_value(); });
+  if (is_open) co_await state.send(wire::client::ConfigureUnattended{state.wants_visits});
+}
+
 async::Awaitable<> handle(RegistrationState& state, command::PrewarmTransport command) {
   if (command.asked) state.transports.let_application_decide();
   if (!may_prepare_transport(state, command.asked)) co_return;

@@ -176,6 +176,24 @@ TEST_F(Refusals, give_a_busy_service_rest_from_what_can_wait) {
   EXPECT_EQ(state.presence_queries.size(), 1u);
 }
 
+TEST_F(Refusals, of_a_busy_service_keep_no_visitors_out) {
+  computer.change([](auto& shared) { shared.status.unattended_pending = session::UnattendedChange::enabling; });
+  state.wants_visits = true;
+  EXPECT_EQ(refuse(ServiceErrorCode::busy), "");
+  const auto ask_again = [&] {
+    run(ask_again_for_visits(state));
+    return said(state);
+  };
+  said(state);
+  EXPECT_EQ(ask_again(), "") << "the answer may still be on its way";
+  state.busy_until = BootClock::now();
+  state.pinged_at = BootClock::now();
+  run(state.connection.ping());
+  while (state.connection.last_answered() < state.pinged_at) state.connection.try_take();
+  EXPECT_EQ(ask_again(), "configure_unattended ");
+  EXPECT_EQ(ask_again(), "");
+}
+
 TEST_F(Refusals, of_new_keys_leave_the_session_alone) {
   PeerSessionRecord& record = state.line.further_sessions.emplace_back(accepted_session(false));
   record.binding.reset();

@@ -110,6 +110,7 @@ async::Awaitable<> pass_time(RegistrationState& state) {
   check_device_authorization(state);
   co_await check_service(state);
   co_await send_later_queries(state);
+  co_await ask_again_for_visits(state);
   co_await repeat_requests(state);
   co_await end_unconfirmed_sessions(state);
   co_await watch_main_session(state);
