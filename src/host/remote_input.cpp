@@ -25,11 +25,12 @@ struct Reach {
 };
 
 Reach reach_of(const LiveConnection& connection) {
-  // A colleague sees the technician's display.
-  if (connection.session->facts.is_colleague) return {.displays = {}, .only = connection.core.mirrors->shown_display()};
   if (!connection.displays.empty()) return {.displays = connection.displays, .only = {}};
-  std::string chosen = connection.session->part<session::ViewerChoices>()->display.get();
-  return {.displays = {}, .only = chosen.empty() ? connection.session->facts.grants.source : std::move(chosen)};
+  const session::Session& session = *connection.session;
+  // A colleague sees the technician's display.
+  std::string chosen = session.facts.is_colleague ? connection.core.mirrors->shown_display()
+                                                  : session.part<session::ViewerChoices>()->display.get();
+  return {.displays = {}, .only = chosen.empty() ? session.facts.grants.source : std::move(chosen)};
 }
 
 /// The hands of a viewer. With the last connection that shares them they let go of everything, also in the middle of a

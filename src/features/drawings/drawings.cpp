@@ -36,8 +36,7 @@ public:
 
 private:
   std::string display() const {
-    if (session_->facts.is_colleague) return mirrors_->shown_display();
-    std::string chosen = choices_->display.get();
+    std::string chosen = session_->facts.is_colleague ? mirrors_->shown_display() : choices_->display.get();
     return chosen.empty() ? session_->facts.grants.source : chosen;
   }
 
