@@ -187,8 +187,9 @@ void FileReceiver::on(const Uuid& id, const file::Digest& digest, Instant now) {
   require(file_ != nullptr, "A destination has not been accepted locally");
   transfer_->phase = TransferPhase::verifying;
   saved_content_ = digest.content;
-  // All of it is here, so that the session may end meanwhile.
-  saving_ = save(std::move(file_), digest.content, now, [cancel = transfer_->cancel] { return !cancel.is_raised(); });
+  // All of it is here, so that the session may end meanwhile. The engine waits for who keeps `may_go_on_`.
+  saving_ = save(std::move(file_), digest.content, now,
+                 [kept = may_go_on_, cancel = transfer_->cancel] { return !cancel.is_raised(); });
 }
 
 void FileReceiver::on_end(const Uuid& id) {
