@@ -132,7 +132,7 @@ TEST_F(HardwareEncoding, KeepsTheCardWhileSoftwareCannotTakeOver) {
 }
 
 TEST_F(HardwareEncoding, RemembersTheBitRateForTheNextEncoder) {
-  open();
+  open({320, 240, 60, 1'000'000});
   EXPECT_FALSE(encoder_->set_encoder_bitrate(99'999));
   EXPECT_FALSE(encoder_->set_encoder_bitrate(24'000'001));
   EXPECT_TRUE(encoder_->set_encoder_bitrate(24'000'000));
@@ -143,7 +143,8 @@ TEST_F(HardwareEncoding, RemembersTheBitRateForTheNextEncoder) {
     EXPECT_TRUE(*encode({Card::failure()}));
     std::size_t bytes = 0;
     for (std::size_t i = 0; i < 30; ++i) {
-      const auto encoded = encoder_->encode_bgra_frame(test_pictures::video(64, 48, i), i * 33'333, PictureKind::usual);
+      const auto encoded =
+          encoder_->encode_bgra_frame(test_pictures::video(320, 240, i), i * 33'333, PictureKind::usual);
       bytes += (*encoded)->annexb.size();
     }
     return bytes;

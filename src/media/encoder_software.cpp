@@ -11,7 +11,7 @@
 namespace zelto::media {
 namespace {
 
-/// Of a picture that stands still: small text looks as on the screen.
+/// Of a picture that stands still on a slow line: small text looks as on the screen.
 constexpr int refined_quantizer = 28;
 
 /// In bytes. It takes a third of a second on a line of 1 Mbit/s.
@@ -37,7 +37,7 @@ void apply(const EncoderSettings& settings, int quantizer, SEncParamExt& p) {
   p.iPicWidth = width;
   p.iPicHeight = height;
   p.iTargetBitrate = bit_rate;
-  p.iRCMode = RC_BITRATE_MODE;
+  p.iRCMode = RC_OFF_MODE;
   p.fMaxFrameRate = frame_rate;
   p.iTemporalLayerNum = 1;
   p.iSpatialLayerNum = 1;
@@ -109,10 +109,7 @@ tl::expected<SoftwareEncoder, EncoderError> open_software_encoder(const EncoderS
 }
 
 SoftwareEncoder::SoftwareEncoder(const EncoderSettings& settings, Encoder encoder)
-    : settings_(settings),
-      encoder_(std::move(encoder)),
-      fed_rate_(settings.frame_rate),
-      picture_(settings.width, settings.height) {}
+    : settings_(settings), encoder_(std::move(encoder)), picture_(settings.width, settings.height) {}
 
 EncodeResult SoftwareEncoder::encode_software_frame(const SharedFrame& frame, std::uint64_t timestamp_us,
                                                     PictureKind kind) {
@@ -137,16 +134,6 @@ EncodeResult SoftwareEncoder::encode_software_frame(const SharedFrame& frame, st
   return EncodedFrame{std::move(*annexb), unit->keyframe};
 }
 
-/// For all layers at once a higher rate is refused, and the rate may never be above the highest one.
-bool SoftwareEncoder::set_bit_rate(std::uint32_t bit_rate) {
-  const bool rises = bit_rate > std::exchange(settings_.bit_rate, bit_rate);
-  if (!initialized_) return true;
-  SBitrateInfo rate{SPATIAL_LAYER_0, static_cast<int>(bit_rate)};
-  const auto set = [&](ENCODER_OPTION option) { return encoder_->SetOption(option, &rate) == 0; };
-  return rises ? set(ENCODER_OPTION_MAX_BITRATE) && set(ENCODER_OPTION_BITRATE)
-               : set(ENCODER_OPTION_BITRATE) && set(ENCODER_OPTION_MAX_BITRATE);
-}
-
 /// Memory for the encoder's work is only taken once there is a picture to encode.
 bool SoftwareEncoder::initialize() {
   if (std::max(settings_.width, settings_.height) > 3840 || std::min(settings_.width, settings_.height) > 2160) {
@@ -163,31 +150,23 @@ bool SoftwareEncoder::initialize() {
   return true;
 }
 
-/// Without a quantizer the encoder finds the one that keeps its bit rate.
-void SoftwareEncoder::use_quantizer(std::optional<int> quantizer) {
-  if (quantizer) {
-    SEncParamExt parameters{};
-    encoder_->GetDefaultParams(&parameters);
-    apply(settings_, *quantizer, parameters);
-    encoder_->SetOption(ENCODER_OPTION_SVC_ENCODE_PARAM_EXT, &parameters);
-  }
-  int mode = quantizer ? RC_OFF_MODE : RC_BITRATE_MODE;
-  encoder_->SetOption(ENCODER_OPTION_RC_MODE, &mode);
+/// One for the whole picture: the encoder's own rate control takes more time and more bytes for poorer text.
+void SoftwareEncoder::use_quantizer(int quantizer) {
+  SEncParamExt parameters{};
+  encoder_->GetDefaultParams(&parameters);
+  apply(settings_, quantizer, parameters);
+  encoder_->SetOption(ENCODER_OPTION_SVC_ENCODE_PARAM_EXT, &parameters);
 }
 
 SoftwareEncoder::Output SoftwareEncoder::encode_picture(std::uint64_t timestamp_us, PictureKind kind) {
   if (!initialized_ && !initialize()) return tl::unexpected(EncoderError::failed);
   initialized_ = true;
-  float frame_rate = fed_rate_.on_picture(timestamp_us);
-  encoder_->SetOption(ENCODER_OPTION_FRAME_RATE, &frame_rate);
 
   if (kind == PictureKind::refinement) {
-    use_quantizer(refined_quantizer);
-    auto refined = run_encoder();
-    use_quantizer(std::nullopt);
-    return refined;
+    use_quantizer(settings_.saves_bits ? refined_quantizer : QuantizerControl::sharp);
+    return run_encoder();
   }
-  if (!settings_.saves_bits) return run_encoder(is_keyframe(kind));
+  if (!settings_.saves_bits) return encode_sharp_picture(timestamp_us, is_keyframe(kind));
   if (kind == PictureKind::small_keyframe) return encode_small_keyframe(timestamp_us, early_picture_size);
   constexpr double longest = 0.4;  // seconds on the way
   const auto most_bytes = static_cast<std::size_t>(longest * settings_.bit_rate / 8);
@@ -200,6 +179,26 @@ SoftwareEncoder::Output SoftwareEncoder::encode_picture(std::uint64_t timestamp_
     return encode_small_keyframe(timestamp_us, most_bytes);
   }
   if (picture) quantizers_.on_picture(picture->size());
+  return picture;
+}
+
+/// On a fast line.
+SoftwareEncoder::Output SoftwareEncoder::encode_sharp_picture(std::uint64_t timestamp_us, bool keyframe) {
+  if (!keyframe) {
+    use_quantizer(quantizers_.for_sharp_picture(timestamp_us, settings_.bit_rate));
+    auto picture = run_encoder();
+    // What the encoder makes a keyframe by itself may be the beginning of a film.
+    constexpr double longest = 0.05;  // seconds on the way
+    if (!picture || static_cast<double>(picture->size()) < longest * settings_.bit_rate / 8 ||
+        !holds_keyframe(*picture)) {
+      if (picture) quantizers_.on_picture(picture->size());
+      return picture;
+    }
+  }
+  const int quantizer = QuantizerControl::for_sharp_keyframe(settings_.bit_rate, settings_.width * settings_.height);
+  use_quantizer(quantizer);
+  auto picture = run_encoder(true);
+  if (picture) quantizers_.on_sharp_keyframe(timestamp_us, quantizer, picture->size(), settings_.bit_rate);
   return picture;
 }
 

@@ -2,12 +2,10 @@
 
 #include <cstdint>
 #include <memory>
-#include <optional>
 
 #include "media/bgra_frame.hpp"
 #include "media/change_detector.hpp"
 #include "media/color_picture.hpp"
-#include "media/encoder_fed_rate.hpp"
 #include "media/encoder_output.hpp"
 #include "media/encoder_settings.hpp"
 #include "media/quantizer_control.hpp"
@@ -20,7 +18,10 @@ namespace zelto::media {
 class SoftwareEncoder {
 public:
   EncodeResult encode_software_frame(const SharedFrame& frame, std::uint64_t timestamp_us, PictureKind kind);
-  bool set_bit_rate(std::uint32_t bit_rate);
+  bool set_bit_rate(std::uint32_t bit_rate) {
+    settings_.bit_rate = bit_rate;
+    return true;
+  }
 
   bool keyframe_pending() const { return keyframe_pending_; }
   bool awaiting_output() const { return awaiting_output_; }
@@ -37,17 +38,17 @@ private:
 
   using Output = tl::expected<SecretBytes, EncoderError>;
   bool initialize();
-  void use_quantizer(std::optional<int> quantizer);
+  void use_quantizer(int quantizer);
   Output encode_picture(std::uint64_t timestamp_us, PictureKind kind);
+  Output encode_sharp_picture(std::uint64_t timestamp_us, bool keyframe);
   Output encode_small_keyframe(std::uint64_t timestamp_us, std::size_t most_bytes);
   Output run_encoder(bool force_keyframe = false);
 
   EncoderSettings settings_;
   Encoder encoder_;
-  FedRate fed_rate_;
   DamageTracker damage_;
   YuvPicture<i420> picture_;
-  QuantizerControl quantizers_;  // while bits are saved
+  QuantizerControl quantizers_;
   bool keyframe_pending_ = true;
   bool initialized_ = false;
   bool awaiting_output_ = false;

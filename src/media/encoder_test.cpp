@@ -135,11 +135,11 @@ TEST(H264Encoder, KeepsTheBitRateAtAnyPictureRate) {
   constexpr std::uint32_t bit_rate = 600'000;
   for (const std::uint64_t pictures_per_second : {10, 25, 60}) {
     SCOPED_TRACE(pictures_per_second);
-    auto encoder = open_h264_encoder({320, 240, 60, bit_rate});
+    auto encoder = open_h264_encoder({640, 480, 60, bit_rate});
     std::size_t bytes = 0;
     constexpr std::size_t settling = 20, measured = 60;
     for (std::size_t i = 0; i < settling + measured; ++i) {
-      const auto encoded = encoder->encode_bgra_frame(test_pictures::video(320, 240, i),
+      const auto encoded = encoder->encode_bgra_frame(test_pictures::video(640, 480, i),
                                                       i * 1'000'000 / pictures_per_second, PictureKind::usual);
       if (i >= settling) bytes += (*encoded)->annexb.size();
     }

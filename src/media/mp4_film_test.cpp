@@ -38,7 +38,8 @@ TEST(Mp4Film, can_be_played_at_each_stage) {
   std::uint32_t now = 0;
   for (int number = 0; number < 30; ++number, now += tick) {
     const auto kind = number % 15 == 0 ? PictureKind::keyframe : PictureKind::usual;
-    const auto frame = encoder->encode_software_frame(test_pictures::video(width, height, number), number * 100, kind);
+    const auto frame =
+        encoder->encode_software_frame(test_pictures::video(width, height, number), number * 100'000, kind);
     const auto unit = h264_annexb_to_avcc((*frame)->annexb);
     if (!film) {
       film.emplace(*FilmTrack::of(unit->sps, unit->pps));
@@ -55,7 +56,7 @@ TEST(Mp4Film, can_be_played_at_each_stage) {
   now += 20 * tick;
   put(file, film->show_last_until(now));
   expect_plays(file, 5, 30);
-  const Bytes cut(file.begin(), file.end() - 10'000);
+  const Bytes cut(file.begin(), file.end() - 1'000);
   expect_plays(cut, 5, 29, false);
 
   const std::size_t end_of_fragments = file.size();

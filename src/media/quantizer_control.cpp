@@ -23,7 +23,7 @@ int QuantizerControl::for_smaller_keyframe(int quantizer, std::size_t bytes, std
 
 void QuantizerControl::on_keyframe(std::uint64_t time_us, int quantizer) {
   quantizer_ = quantizer;
-  bytes_lately_ = 0;
+  bytes_lately_ = last_bytes_ = 0;
   last_picture_us_ = last_change_us_ = time_us;
 }
 
@@ -44,6 +44,42 @@ int QuantizerControl::for_picture(std::uint64_t time_us, std::uint32_t bit_rate)
     quantizer_ = std::max(quantizer_ - (share < 0.5 ? 2 : 1), finest);
   }
   if (quantizer_ != before) last_change_us_ = time_us;
+  return quantizer_;
+}
+
+int QuantizerControl::for_sharp_keyframe(std::uint32_t bit_rate, std::uint64_t pixels) {
+  constexpr double enough = 3;  // bits a second for each pixel
+  const double finer = 6 * std::log2(bit_rate / (enough * static_cast<double>(pixels)));
+  return std::clamp(for_keyframe - static_cast<int>(std::lround(finer)), sharp, for_keyframe);
+}
+
+/// What the line needs longer for than usual, the next pictures have to save.
+void QuantizerControl::on_sharp_keyframe(std::uint64_t time_us, int quantizer, std::size_t bytes,
+                                         std::uint32_t bit_rate) {
+  constexpr double usual = 0.17;  // seconds
+  on_keyframe(time_us, quantizer);
+  bytes_lately_ = std::max(0.0, static_cast<double>(bytes) - usual * bit_rate / 8);
+}
+
+int QuantizerControl::for_sharp_picture(std::uint64_t time_us, std::uint32_t bit_rate) {
+  constexpr double memory = 0.1, shortest = 1.0 / 60;  // seconds
+  const double seconds = static_cast<double>(time_us - last_picture_us_) / 1e6;
+  last_picture_us_ = time_us;
+  const double before = bytes_lately_;
+  bytes_lately_ *= std::exp(-seconds / memory);
+  const double share = 8 * (before + bytes_lately_) / 2 / (memory * bit_rate);
+  const double share_of_last = 8 * last_bytes_ / (std::max(seconds, shortest) * bit_rate);
+  const bool follows_keyframe = last_bytes_ == 0;
+  if (follows_keyframe) {
+    if (share < 0.5) quantizer_ -= 8;
+  } else if (share_of_last > 2) {
+    quantizer_ += static_cast<int>(std::lround(3 * std::log2(share_of_last)));
+  } else if (share > 0.95) {
+    ++quantizer_;
+  } else if (share < 0.8) {
+    quantizer_ -= share < 0.5 ? 2 : 1;
+  }
+  quantizer_ = std::clamp(quantizer_, sharp, coarsest_lasting);
   return quantizer_;
 }
 

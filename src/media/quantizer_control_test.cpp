@@ -44,5 +44,30 @@ TEST(QuantizerControl, gets_finer_step_by_step_and_then_keeps_the_bit_rate) {
   EXPECT_EQ(after(5 * second, 10'000), QuantizerControl::coarsest_lasting);
 }
 
+TEST(QuantizerControl, keeps_text_sharp_on_a_fast_line_and_makes_a_film_coarser_at_once) {
+  using Control = QuantizerControl;
+  constexpr std::uint32_t bit_rate = 12'000'000;  // 25 kB for each picture
+  Control control;
+  std::uint64_t now = 0;
+  const auto after = [&](int pictures, std::size_t bytes) {
+    int quantizer = 0;
+    for (int i = 0; i < pictures; ++i) {
+      now += second / 60;
+      quantizer = control.for_sharp_picture(now, bit_rate);
+      control.on_picture(bytes);
+    }
+    return quantizer;
+  };
+  const int keyframe = Control::for_sharp_keyframe(bit_rate, 1920 * 1080);
+  EXPECT_LT(keyframe, Control::for_sharp_keyframe(bit_rate / 3, 1920 * 1080));
+  control.on_sharp_keyframe(now, keyframe, 240'000, bit_rate);
+  EXPECT_LE(after(1, 15'000), keyframe - 6);
+  EXPECT_EQ(after(60, 15'000), Control::sharp);
+  after(1, 150'000);
+  EXPECT_GE(after(1, 25'000), Control::sharp + 6);
+  EXPECT_EQ(after(120, 40'000), Control::coarsest_lasting);
+  EXPECT_EQ(after(60, 10'000), Control::sharp);
+}
+
 }  // namespace
 }  // namespace zelto::media
