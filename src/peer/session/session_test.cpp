@@ -97,6 +97,30 @@ TEST(PeerSession, goes_on_with_another_connection) {
   EXPECT_FALSE(second.host.flags.done.is_raised() || second.viewer.flags.done.is_raised());
 }
 
+TEST(PeerSession, shows_the_screen_again_when_the_next_connection_was_given_up) {
+  PlayedSession session;
+  auto first = session.connect();
+  ASSERT_TRUE(session.next_picture());
+  for (PlayedConnection* end : {&first.host, &first.viewer}) end->flags.hold_end.set(true);
+  PlayedSession::Ends stand_in;  // ends in place of the first connection, which has to go on
+  auto second = session.connect(&stand_in);
+  while (!stand_in.viewer.flags.stop.is_raised()) std::this_thread::yield();
+  for (PlayedConnection* end : {&second.host, &second.viewer}) {
+    end->flags.hold_end.set(true);
+    end->flags.stop.raise();
+    session.reason_of_end(*end);
+  }
+  for (PlayedConnection* end : {&first.host, &first.viewer}) end->flags.hold_end.set(false);
+  platform::WatcherWindow window(session.screen->display());
+  window.paint({0, 0, 1280, 800}, 0xff0000);
+  bool is_red = false;
+  while (!is_red) {
+    const auto picture = session.next_picture(5s);
+    ASSERT_TRUE(picture);
+    is_red = is_reddish(shown_on(*picture));
+  }
+}
+
 TEST(PeerSession, is_renewed_again_while_an_earlier_connection_still_ends) {
   PlayedSession session;
   auto first = session.connect();

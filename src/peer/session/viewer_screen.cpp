@@ -31,9 +31,18 @@ async::Awaitable<> ViewerScreen::show(async::QueueReceiver<rtc::RemoteTrack> tra
   if (control_) video_->set_control(control_, reports_);
   is_compressed_ = delivery_->video_output_is_compressed();
   needs_keyframe_ = is_compressed_;
+  auto replacements = flags_.hold_end.changes();
+  bool is_replaced = false;
   while (true) {
     VideoUnit unit = co_await video_->next_unit();
     follow_output();
+    const bool had_successor = flags_.hold_end.get();
+    if (replacements.try_take() == false) {
+      // The connection that was to take over has been given up.
+      delivery_->attach_video_session_alias(session_, stream_);
+      needs_keyframe_ |= is_compressed_;
+      is_replaced = false;
+    }
     if (needs_keyframe_ && !starts_stream(unit)) {
       video_->request_key_frame();
       continue;
@@ -44,11 +53,12 @@ async::Awaitable<> ViewerScreen::show(async::QueueReceiver<rtc::RemoteTrack> tra
       picture = co_await video_->decode(std::move(unit));
       if (!picture) continue;
     }
+    if (is_replaced) continue;
     try {
       picture ? show_picture(std::move(*picture)) : pass_on(unit);
     } catch (const EngineError&) {
-      if (!flags_.hold_end.get()) throw;
-      co_return;  // another connection shows the pictures now, while this one still carries what was typed
+      if (!had_successor && !flags_.hold_end.get()) throw;
+      is_replaced = true;  // another connection shows the pictures now, while this one still carries what was typed
     }
   }
 }

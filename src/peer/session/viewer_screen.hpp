@@ -17,7 +17,7 @@ public:
 
   // Tasks:
 
-  /// Goes on until another connection shows the pictures, or until there are no more, with an `EngineError`.
+  /// Goes on until there are no more pictures, with an `EngineError`.
   async::Awaitable<> show(async::QueueReceiver<rtc::RemoteTrack> tracks);
   /// Gets key frames for those who cannot go on without.
   async::Awaitable<> serve_requests();
