@@ -24,7 +24,7 @@ constexpr std::size_t most_unanswered_packets = 64;
 constexpr std::size_t longest_action = 40;
 
 /// Without these the host would hold on to a key, or take the next click for another place. They are sent however late
-/// it is.
+/// it is, and once more when the connection was replaced before the host answered.
 bool must_arrive(const wire::InputEvent& event) {
   if (const auto* const key = std::get_if<input::Key>(&event)) return !key->down;
   if (const auto* const button = std::get_if<input::Button>(&event)) return !button->down;
@@ -45,7 +45,6 @@ public:
     std::optional<std::uint16_t> display;
     std::uint16_t display_count = 0;
     bool has_talked = false;
-    bool is_in_doubt = false;  // whether the host got all that the connection before sent
 
     void take_arrived() {
       while (requests.size() < most_waiting_requests) {
@@ -53,6 +52,13 @@ public:
         if (!arrived || !*arrived) return;
         add(std::move(**arrived));
       }
+    }
+
+    /// For what another connection may not have brought to the host.
+    void add_in_front(std::vector<wire::InputEvent> events) {
+      auto later = std::exchange(requests, {});
+      for (wire::InputEvent& event : events) add({.event = std::move(event)});
+      for (InputRequest& request : later) add(std::move(request));
     }
 
     /// Only the last of several places matters to which the pointer goes one after the other.
@@ -89,12 +95,11 @@ public:
     if (waiting.has_talked && !voice_.get() && may_ask_for(session::end_of_talk)) {
       co_await send_action(session::end_of_talk);
     }
-    if (std::exchange(waiting.is_in_doubt, false)) waiting.requests.push_front({.event = input::ReleaseAll{}});
-    const struct Doubt {
-      ~Doubt() { waiting.is_in_doubt |= unanswered.size() > 0; }
+    const struct Handover {
+      ~Handover() { waiting.add_in_front(unanswered.take_vital()); }
       InputLine::Waiting& waiting;
-      const UnansweredInput& unanswered;
-    } doubt{waiting, *unanswered_};
+      UnansweredInput& unanswered;
+    } handover{waiting, *unanswered_};
     while (true) {
       waiting.take_arrived();
       const bool has_room = unanswered_->size() < most_unanswered_packets;
@@ -143,7 +148,8 @@ private:
         co_return;
       }
       // The answer may be here before the sending has ended.
-      unanswered_->add({std::min(now + 2s, request.deadline + 500ms), std::move(request.answer)});
+      unanswered_->add({std::min(now + 2s, request.deadline + 500ms), std::move(request.answer),
+                        must_arrive(request.event) ? std::optional(std::move(request.event)) : std::nullopt});
       co_await send_record(*packet, "Input transmission");
     }
   }

@@ -3,6 +3,9 @@
 #include <algorithm>
 #include <cstdint>
 #include <deque>
+#include <optional>
+#include <utility>
+#include <vector>
 
 #include "async/cell.hpp"
 #include "session/session_link.hpp"
@@ -16,6 +19,7 @@ public:
   struct Packet {
     Instant deadline;
     async::Reply<session::InputRequest::Answer> answer;  // empty once the sender has got one
+    std::optional<wire::InputEvent> vital;               // what the host must get, be it by another connection
   };
 
   void add(Packet packet) { packets_.push_back(std::move(packet)); }
@@ -33,6 +37,15 @@ public:
       if (packet.deadline > now || !packet.answer) continue;
       packet.answer.send(tl::unexpected(EngineError("The remote computer did not confirm this input in time")));
     }
+  }
+
+  /// What the host must get and may never get by this connection, in order. Gives each once.
+  std::vector<wire::InputEvent> take_vital() {
+    std::vector<wire::InputEvent> events;
+    for (Packet& packet : packets_) {
+      if (auto event = std::exchange(packet.vital, std::nullopt)) events.push_back(std::move(*event));
+    }
+    return events;
   }
 
   std::size_t size() const { return packets_.size(); }

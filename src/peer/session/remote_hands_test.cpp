@@ -210,14 +210,19 @@ TEST_F(HandsOnABadLine, repeat_no_key_without_end) {
   EXPECT_FALSE(ends.host.flags.done.is_raised());
 }
 
-TEST_F(HandsOnABadLine, hold_nothing_that_the_person_has_let_go) {
+TEST_F(HandsOnABadLine, hold_what_the_person_holds) {
   auto first = connect();
-  give(input::Key{225, true});
+  give(input::ButtonClick{1, true, 1});
   window_.wait_for_events(1);
+  const std::vector<std::string> dragging = window_.held_down();
+  give(input::Key{225, true});
+  window_.wait_for_events(2);
   cut_line();
   give(input::Key{225, false});
   auto second = session_.connect(&first);
-  EXPECT_THAT(wait_for_held({}), IsEmpty());
+  EXPECT_EQ(wait_for_held(dragging), dragging);
+  EXPECT_EQ(give(text("a")), "posted");
+  EXPECT_EQ(window_.held_down(), dragging);
   EXPECT_FALSE(second.host.flags.done.is_raised());
 }
 
