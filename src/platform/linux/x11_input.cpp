@@ -65,7 +65,7 @@ bool X11Input::send_key(KeyPlace key, bool down) {
 KeyPlace X11Input::place_of_virtual_key(std::uint8_t virtual_key) {
   const KeyPlace place = platform::place_of_virtual_key(virtual_key);
   const char* const name = x11_key_name(place);
-  X11Keyboard* const keyboard = name != nullptr ? this->keyboard() : nullptr;
+  X11Keyboard* const keyboard = name != nullptr ? this->keyboard(true) : nullptr;  // it may be one to let go
   return keyboard != nullptr && keyboard->key_named(name) ? place : KeyPlace{};
 }
 
