@@ -92,7 +92,8 @@ async::Awaitable<> accept_sign_in_callbacks(tcp::acceptor listener, SecretText s
     }
     async::keep_to_process(browser.native_handle());
     const auto peer = browser.remote_endpoint(error);
-    if (error || !peer.address().is_loopback()) continue;
+    // The system has other loopback addresses, too, and whose a connection is can be asked for this one only.
+    if (error || peer.address() != boost::asio::ip::address_v4::loopback()) continue;
     require(++requests <= most_requests, "Sign-in callback request limit reached");
     async::spawn(executor, serve_sign_in_callback(std::move(browser), peer.port(), port, state, codes))
         .detach("sign-in callback");

@@ -110,8 +110,8 @@ protected:
     server_ = runtime_.spawn(accept_sign_in_callbacks(std::move(listener), SecretText("S"), ends_.sender));
   }
 
-  std::string ask(std::string_view request) {
-    tcp::socket socket(context_);
+  std::string ask(std::string_view request, tcp::endpoint from = {}) {
+    tcp::socket socket(context_, from);
     socket.connect(address_);
     boost::system::error_code ended;
     boost::asio::write(socket, boost::asio::buffer(request), ended);
@@ -149,6 +149,13 @@ TEST_F(CallbackServer, welcomes_the_person_and_hands_on_the_code) {
   EXPECT_EQ(welcome.substr(0, head.size()), head);
   EXPECT_EQ(welcome.size(), head.size() + 212);
   EXPECT_EQ(runtime_.spawn(ends_.receiver.receive()).wait().value()->view(), "C");
+}
+
+TEST_F(CallbackServer, takes_nobody_for_another_who_comes_from_the_same_port) {
+  tcp::socket browser(context_);
+  browser.connect(address_);
+  const std::uint16_t port = browser.local_endpoint().port();
+  EXPECT_NE(ask(request("S", "C"), {boost::asio::ip::make_address("127.0.0.2"), port}).substr(0, 12), "HTTP/1.1 200");
 }
 
 TEST_F(CallbackServer, gives_up_after_256_requests) {
