@@ -163,8 +163,8 @@ async::Awaitable<> handle(RegistrationState& state, server::Accepted message) {
 }
 
 async::Awaitable<> handle(RegistrationState& state, server::Restarted message) {
+  if (state.knows_session(message.session)) co_return;  // said twice, or the name of another session
   PeerSessionRecord* record = state.line.find_session_by_connection(message.previous);
-  if (record != nullptr && record->session_id() == message.session) co_return;  // said twice
   if (record == nullptr || !co_await can_restart(state, *record)) {
     co_return co_await state.send(wire::client::Close{message.session});
   }

@@ -164,6 +164,20 @@ TEST_F(Closing, of_a_new_connection_leaves_the_one_before) {
   EXPECT_EQ(outcome(), "failed");
 }
 
+TEST_F(Closing, of_one_session_never_concerns_another) {
+  start_peer_link_handover(add_session(true), Uuid::random(), state.now().instant);
+  const Uuid hosted = session;
+  add_session(false).verified_peer = key_of("Front desk").public_key();
+  // The service gives a new connection the name of the other session.
+  run(handle(state, server::Restarted{.previous = session,
+                                      .session = hosted,
+                                      .nonce = {1},
+                                      .controller_identity = ticket_of("Back office", "max@example.com"),
+                                      .host_identity = ticket_of("Front desk")}));
+  run(handle(state, server::Closed{hosted, CloseReason::requested}));
+  EXPECT_EQ(outcome(), "goes on");
+}
+
 TEST_F(Closing, of_a_connection_that_was_replaced_leaves_a_session_that_waits_for_the_service) {
   PeerSessionRecord& record = add_session(false);
   const Uuid before = session;
