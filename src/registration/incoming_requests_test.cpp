@@ -131,6 +131,22 @@ TEST_F(IncomingRequests, outlast_a_refusal_of_something_else) {
   run(handle(state, server::Ice{asked.session, {}}));  // it was asked for once more, and is not needed now
 }
 
+TEST_F(IncomingRequests, to_change_sides_come_from_the_session_before) {
+  const auto ask_to_change = [&](const Uuid& previous) {
+    server::Consent asked = request();
+    asked.switched = {previous, back_office};
+    return ask(asked);
+  };
+  const auto close = [&](const Uuid& session, wire::CloseReason reason) {
+    run(handle(state, server::Closed{session, reason}));
+  };
+  const Uuid first = run_session(false).peer_id, second = Uuid::random();
+  close(first, wire::CloseReason::switched);
+  run(handle(state, server::Switched{first, second, back_office}));
+  close(second, wire::CloseReason::requested);
+  EXPECT_EQ(ask_to_change(first), "ready decide ") << "the person here has ended it";
+}
+
 TEST_F(IncomingRequests, may_come_from_colleagues) {
   PeerSessionRecord& main = run_session(false);
   const auto join = [&](auto change) {

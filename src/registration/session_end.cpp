@@ -28,6 +28,9 @@ async::Awaitable<> end_session(RegistrationState& state, Uuid session_id, std::s
 async::Awaitable<> forget_session(RegistrationState& state, Uuid session_id, std::string message) {
   const auto record = state.take_session(session_id);
   if (!record) co_return;
+  // Nothing that was allowed for it lasts longer.
+  auto& context = state.switch_context;
+  if (context && context->peer_connection_id == record->peer_connection_id) context.reset();
   if (!record->is_host) {
     co_return co_await fail_outgoing_session(state.registration, record->peer_id, std::move(message));
   }
