@@ -168,7 +168,8 @@ async::Awaitable<> handle_side_switch(RegistrationState& state, server::Consent 
   record.switched_sides = true;
   record.switched = !context->switched;
   std::optional<session::Decision> earlier = context->grants;
-  if (earlier && context->is_unattended) {  // it may have been turned off since
+  record.is_unattended = earlier && context->is_unattended;
+  if (record.is_unattended) {  // it may have been turned off since
     const auto display = co_await choose_unattended_display(state);
     earlier = display ? std::optional(unattended_decision(request.session, *display)) : std::nullopt;
     record.is_unattended = display.has_value();

@@ -132,9 +132,10 @@ TEST_F(IncomingRequests, outlast_a_refusal_of_something_else) {
 }
 
 TEST_F(IncomingRequests, to_change_sides_come_from_the_session_before) {
-  const auto ask_to_change = [&](const Uuid& previous) {
+  const auto ask_to_change = [&](const Uuid& previous, bool is_unattended) {
     server::Consent asked = request();
     asked.switched = {previous, back_office};
+    asked.unattended = is_unattended;
     return ask(asked);
   };
   const auto close = [&](const Uuid& session, wire::CloseReason reason) {
@@ -144,7 +145,13 @@ TEST_F(IncomingRequests, to_change_sides_come_from_the_session_before) {
   close(first, wire::CloseReason::switched);
   run(handle(state, server::Switched{first, second, back_office}));
   close(second, wire::CloseReason::requested);
-  EXPECT_EQ(ask_to_change(first), "ready decide ") << "the person here has ended it";
+  EXPECT_EQ(ask_to_change(first, false), "ready decide ") << "the person here has ended it";
+
+  const Uuid third = run_session(false).peer_id;
+  state.line.main_session->is_host = false;  // so nothing was allowed
+  close(third, wire::CloseReason::switched);
+  EXPECT_EQ(ask_to_change(third, true), "incoming ");
+  EXPECT_FALSE(host.status().unattended_session);
 }
 
 TEST_F(IncomingRequests, may_come_from_colleagues) {
