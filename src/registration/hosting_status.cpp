@@ -76,7 +76,10 @@ async::Awaitable<> announce_ready(RegistrationState& state) {
 
 async::Awaitable<> handle(RegistrationState& state, server::SupportCode message) {
   const auto gate = co_await session::marker_gate().lock();
-  const bool was_wanted = co_await async::blocking(session::one_time_password_wanted);
+  const bool was_wanted = co_await async::blocking([has_ended = !message.required] {
+    if (has_ended) session::end_one_time_password();
+    return session::one_time_password_wanted();
+  });
   co_await state.update([&](EngineSharedState& shared) {
     EngineStatus& status = shared.status;
     // The service cannot open this computer to people whom nobody here wanted to let in.

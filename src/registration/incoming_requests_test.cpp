@@ -1,3 +1,4 @@
+#include "platform/folders.hpp"
 #include "registration/colleagues.hpp"
 #include "registration/road_test.hpp"
 #include "session/unattended_off.hpp"
@@ -58,7 +59,16 @@ protected:
     });
   }
 
-  void tell_of_password() { run(handle(state, server::SupportCode{.required = true, .code = {}})); }
+  void tell_of_password(bool required = true) {
+    run(handle(state, server::SupportCode{.required = required, .code = {}}));
+  }
+
+  /// Somebody wanted one a minute ago, and it has served since.
+  void use_up_password() {
+    const auto marker = *platform::identity_folder() / "one-time-password";
+    std::filesystem::last_write_time(marker, std::filesystem::file_time_type::clock::now() - 1min);
+    tell_of_password(false);
+  }
 
   Computer host{*this, "Front desk", "max@example.com"};
   RegistrationState& state = host.log_in();
@@ -81,6 +91,7 @@ TEST_F(IncomingRequests, reach_the_person_or_are_turned_down) {
       {"nobody here wanted a password", [&] { tell_of_password(); }, unattended, "ready decide "},
       {"a password lets in", [&] { session::set_one_time_password_marker(true), tell_of_password(); }, unattended,
        "deciding "},
+      {"nobody here wanted another one", [&] { use_up_password(), tell_of_password(); }, unattended, "ready decide "},
       {"nobody has to be asked", [&] { allow_unattended(); }, unattended, "deciding "},
       {"no identity", nothing, [](Request& request) { request.requester_identity.reset(); }, "ready decide "},
       {"another account", nothing, [](Request& request) { request.requester = {}; }, "ready decide "},

@@ -1,5 +1,6 @@
 #include "session/unattended_off.hpp"
 
+#include <chrono>
 #include <filesystem>
 #include <optional>
 
@@ -55,6 +56,15 @@ bool one_time_password_wanted() {
 
 void set_one_time_password_marker(bool wanted) {
   mark(one_time_password, wanted);
+}
+
+void end_one_time_password() {
+  const auto file = marker(one_time_password);
+  if (!file) return;
+  std::error_code none;
+  const auto wanted_at = std::filesystem::last_write_time(*file, none);
+  const auto now = std::filesystem::file_time_type::clock::now();
+  if (!none && now - wanted_at >= std::chrono::seconds(15)) mark(one_time_password, false);
 }
 
 }  // namespace zelto::session

@@ -19,4 +19,7 @@ void set_unattended_off_marker(bool off);
 bool one_time_password_wanted();
 void set_one_time_password_marker(bool wanted);
 
+/// Forgets the wish once the password has served. A wish of the last seconds stays, since it is for the next one.
+void end_one_time_password();
+
 }  // namespace zelto::session
