@@ -179,6 +179,23 @@ TEST_F(People, come_into_their_new_company_though_its_answer_was_lost) {
   }
 }
 
+TEST_F(People, stay_signed_in_when_their_company_is_gone) {
+  sign_in("pia@example.com");
+  ASSERT_EQ(sign_up(), "done");
+  SignIn pia;
+  change_state([&](AccountState& state) { pia = current_sign_in(state); });
+  const auto ask = [&](std::string_view procedure, const json::Value& arguments) {
+    return run(backend::rest_rpc(pia.service->data, pia.tokens.access_token, procedure, arguments,
+                                 backend::decode_json_value));
+  };
+  const json::Value company = ask("remote_saas_my_tenants", json::object({})).array()->front();
+  ask("remote_saas_delete_company", json::object({{"tenant", company["tenant_id"]}, {"confirm_name", "Pia Ltd"}}));
+  run(notice_deleted_company(account_));
+  renew();
+  EXPECT_EQ(told(), verified);
+  EXPECT_EQ(who(), "personal has-personal Pia Private");
+}
+
 TEST_F(People, find_the_page_of_a_company_that_they_look_after) {
   const Uuid company = *Uuid::parse("c0000000-0000-4000-8000-000000000001");
   const auto ask = [&](const Uuid& id) { return runtime_.spawn(company_settings_url(account_, id)).wait(); };

@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "account/account_load.hpp"
+#include "account/failure_of.hpp"
 #include "backend/input_checks.hpp"
 #include "base/deployment.hpp"
 #include "base/text.hpp"
@@ -130,8 +131,15 @@ async::Awaitable<> notice_deleted_company(std::shared_ptr<Account> account) {
     sign_in = current_sign_in(*state);
   }
   const bool has_company = co_await belongs_to_company(sign_in);
-  const auto state = co_await account->state.lock();
-  if (state->generation == sign_in.generation && state->account) state->account->has_company = has_company;
+  bool has_home;
+  {
+    const auto state = co_await account->state.lock();
+    if (state->generation != sign_in.generation || !state->account) co_return;
+    state->account->has_company = has_company;
+    has_home = !has_company && state->account->has_personal;
+  }
+  // In a workspace that is gone the next renewal would end the sign-in.
+  if (has_home) co_await failure_of(switch_account_workspace(account, true));
 }
 
 async::Awaitable<std::string> company_settings_url(std::shared_ptr<Account> account, Uuid company) {

@@ -22,7 +22,8 @@ async::Awaitable<> complete_account_setup(std::shared_ptr<Account> account, Secr
 async::Awaitable<> sign_up_company(std::shared_ptr<Account> account,
                                    std::function<async::Awaitable<>(const SignIn& sign_in)> create);
 
-/// Finds out whether the person still has a company, after one was deleted: who has none can make another.
+/// Finds out whether the person still has a company, after one was deleted: who has none can make another, and goes on
+/// in their personal space.
 async::Awaitable<> notice_deleted_company(std::shared_ptr<Account> account);
 
 /// The page on which the person looks after that company.
