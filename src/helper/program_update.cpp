@@ -31,6 +31,10 @@ using platform::append_signin_host_log;
 
 constexpr upkeep::UpdateTarget always_on_program{product::platform, "x64-program"};
 
+fs::path staged_update_path() {
+  return platform::program_data_folder() / "update-pending";
+}
+
 std::optional<Digest> digest_of(const fs::path& program) try {
   constexpr std::size_t piece_size = 1 << 20;
   const platform::SourceFile file(program);
@@ -66,17 +70,26 @@ void replace_installed_program(const fs::path& staged) {
 }
 
 async::Awaitable<> install(upkeep::UpdateManifest manifest, std::function<async::Awaitable<bool>()> may_disturb) {
-  const fs::path folder = platform::program_data_folder() / "updates";
-  const fs::path download = co_await upkeep::download_update(manifest, folder);
-  const auto stage = [=] {
-    upkeep::check_update_signer(download);
-    fs::path staged = stage_always_on_update(download, manifest.sha256);
-    std::error_code ignored;
-    fs::remove_all(folder, ignored);
+  constexpr const char* unchecked = "Cannot check the update signature";
+  const fs::path staged = staged_update_path();
+  // One that could not be installed is tried again and again, and need not come over the line each time.
+  const auto is_staged = [=] { return digest_of(staged) == decode_hex_pairs<32>(manifest.sha256); };
+  if (!co_await async::on_worker(is_staged, unchecked)) {
+    const fs::path folder = platform::program_data_folder() / "updates";
+    const fs::path download = co_await upkeep::download_update(manifest, folder);
+    const auto stage = [=] {
+      upkeep::check_update_signer(download);
+      stage_always_on_update(download, manifest.sha256);
+      std::error_code ignored;
+      fs::remove_all(folder, ignored);
+    };
+    co_await async::on_worker(stage, unchecked);
+  }
+  const auto check = [=] {
+    upkeep::check_update_signer(staged);
     check_that_it_runs(staged, manifest.version);
-    return staged;
   };
-  const fs::path staged = co_await async::on_worker(stage, "Cannot check the update signature");
+  co_await async::on_worker(check, unchecked);
   // A set-up would write the same files at the same time. It may take long, so sessions are asked for afterwards.
   const auto turn = co_await async::on_worker(begin_set_up, "Cannot update the sign-in screen program");
   require(co_await may_disturb(), "A session has begun");
@@ -103,7 +116,7 @@ async::Awaitable<> install_newer_program(std::function<async::Awaitable<bool>()>
 }
 
 fs::path stage_always_on_update(const fs::path& download, std::string_view sha256) {
-  const fs::path staged = platform::program_data_folder() / "update-pending";
+  const fs::path staged = staged_update_path();
   std::error_code failure;
   require(fs::is_regular_file(download, failure), "Cannot read the update");
   fs::remove(staged, failure);

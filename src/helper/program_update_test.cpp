@@ -74,6 +74,9 @@ TEST_F(ProgramUpdate, changes_nothing_when_anything_is_wrong) {
     update();
     EXPECT_THAT(log(), EndsWith(" update not installed: The update does not run on this computer\n"));
     EXPECT_EQ(installed() + started(), "old") << version;
+    services_.requests();
+    update();
+    EXPECT_EQ(services_.requests().size(), 1u) << "only the announcement is fetched again";
   }
 
   publish();
