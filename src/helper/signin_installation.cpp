@@ -84,7 +84,7 @@ void install_signin_host(const Install& install) {
 void update_signin_host() {
   require(fs::exists(platform::signin_settings_path()), "Sign-in screen access is not turned on");
   copy_program("Cannot update the sign-in screen program");
-  // A removal that was stopped half-way leaves none that the system starts.
+  // The system may know the service only as an older version described it.
   require(platform::install_service(service()), "Cannot install the sign-in screen service");
   restart_signin_service();
 }
@@ -94,12 +94,14 @@ void restart_signin_service() {
 }
 
 void remove_signin_host() {
-  platform::remove_service(service_name);
   std::error_code ignored;
+  // First: from here on nobody gets in, whatever stops the rest.
+  fs::remove(platform::signin_settings_path(), ignored);
+  platform::remove_service(service_name);
   fs::remove_all(platform::signin_program_folder(), ignored);
   undo_software_sas_policy();
   for (const fs::path& file : {platform::signin_session_marker_path(), platform::signin_status_path(),
-                               platform::signin_settings_path(), platform::program_data_folder() / "update-pending"}) {
+                               platform::program_data_folder() / "update-pending"}) {
     fs::remove(file, ignored);
   }
   // With the settings there, a service that would not end keeps its host.

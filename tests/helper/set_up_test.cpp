@@ -187,6 +187,14 @@ TEST_F(SetUp, comes_to_its_end_when_it_is_run_again_after_it_was_killed) {
             "1 ");
 }
 
+TEST_F(SetUp, lets_nobody_in_again_after_a_removal_that_was_stopped_half_way) {
+  ASSERT_EQ(run(enroll_), "");
+  run("cd /usr/local/sbin && printf '#!/bin/sh\\nkill -KILL $PPID' >systemctl && chmod +x systemctl");
+  EXPECT_EQ(run("PATH=/usr/local/sbin:$PATH zelto-remote-helper --signin-remove"), "137 Killed\n");
+  EXPECT_EQ(run("zelto-remote-helper --signin-update"), "2 Sign-in screen access is not turned on\n");
+  EXPECT_EQ(run("zelto-remote-helper --signin-remove; pgrep -f -- '--signin-service$'"), "1 ");
+}
+
 TEST_F(SetUp, keeps_the_token_to_itself) {
   services_.spoil("/rest/v1/rpc/remote_enroll_with_token", R"({"silent":true})");
   platform::WatchedProgram set_up(
