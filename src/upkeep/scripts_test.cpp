@@ -55,10 +55,15 @@ TEST_F(Scripts, each_of_the_catalogue_runs_here_and_is_logged) {
 }
 
 TEST_F(Scripts, the_network_is_told_also_while_the_name_service_is_silent) {
-  add_program("getent", "sleep 60");
-  const ApprovedScriptRun run = run_approved_script_by_id("network_check");
-  EXPECT_EQ(run.exit_code, 0) << run.output;
-  EXPECT_TRUE(run.output.starts_with("Addresses:") && run.output.ends_with("none")) << run.output;
+  const std::pair<const char*, const char*> cases[] = {
+      {"sleep 60", "none"}, {"sleep 6; echo 192.0.2.1", "192.0.2.1"},  // the first of two name servers is silent
+  };
+  for (const auto& [getent, told] : cases) {
+    add_program("getent", getent);
+    const ApprovedScriptRun run = run_approved_script_by_id("network_check");
+    EXPECT_EQ(run.exit_code, 0) << run.output;
+    EXPECT_TRUE(run.output.starts_with("Addresses:") && run.output.ends_with(told)) << run.output;
+  }
 }
 
 TEST_F(Scripts, nothing_else_runs) {

@@ -21,7 +21,7 @@ ip -4 -brief address | grep -v '^lo '
 echo 'Gateway:'
 ip -4 route show default
 echo "Address of $service_host:"
-timeout 5 getent ahosts "$service_host" | awk '!seen[$1]++ { print $1 }' | grep . || echo 'none'
+timeout 10 getent ahosts "$service_host" | awk '!seen[$1]++ { print $1 }' | grep . || echo 'none'
 )sh";
 
 constexpr std::string_view disk_health = "df -h -x tmpfs -x devtmpfs -x squashfs";
