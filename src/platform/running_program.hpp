@@ -12,7 +12,7 @@ std::filesystem::path running_program();
 /// The number of the application's process.
 int process_id();
 
-/// What the application was started with, after the program's name.
-std::vector<std::string> start_arguments();
+/// How the application was started: the name by which its program was called, and the arguments.
+std::vector<std::string> start_command();
 
 }  // namespace zelto::platform

@@ -18,7 +18,7 @@ CommandLine shell_command(std::string script);
 /// Waits for the application to end, or ends it after ten seconds, lets an installer replace it and starts it again.
 /// It is told by variables: ZELTO_UPDATE_PID is the application's process, ZELTO_UPDATE_APP its program,
 /// ZELTO_UPDATE_FOLDER where that starts, ZELTO_UPDATE_FILE the installer and ZELTO_UPDATE_LOG where each step is
-/// noted. The script's own arguments are the application's.
+/// noted. The script's own name and arguments are those with which the application was started.
 std::string update_installer_script();
 
 // The others change nothing but caches.

@@ -33,9 +33,8 @@ void start_update_installer(const std::filesystem::path& downloaded) {
       .own_session = true,
   };
   platform::CommandLine script = platform::shell_command(platform::update_installer_script());
-  script.emplace_back("zelto-remote-update");
   // Without them an interpreter would not know its program.
-  for (std::string& argument : platform::start_arguments()) script.push_back(std::move(argument));
+  for (std::string& word : platform::start_command()) script.push_back(std::move(word));
   require(platform::launch_program(script, Duration(0), surroundings), "Cannot start the update installer");
 }
 

@@ -28,7 +28,7 @@ protected:
   void replaces_application(std::map<std::string, std::optional<std::string>> environment, int exit_code) {
     publish(json::object({{"program", R"(#!/bin/sh
 echo '#!/bin/sh
-echo "new, channel $ZELTO_UPDATE_CHANNEL, in $PWD, with $# arguments: $*" >"$XDG_DATA_HOME/started"' >"$ZELTO_UPDATE_APP.new"
+echo "new as ${0##*/}, channel $ZELTO_UPDATE_CHANNEL, in $PWD, with $# arguments: $*" >"$XDG_DATA_HOME/started"' >"$ZELTO_UPDATE_APP.new"
 chmod +x "$ZELTO_UPDATE_APP.new"
 mv "$ZELTO_UPDATE_APP.new" "$ZELTO_UPDATE_APP"
 [ "$*" = /S ] && exit 3
@@ -37,7 +37,8 @@ mv "$ZELTO_UPDATE_APP.new" "$ZELTO_UPDATE_APP"
     WatchedProgram helper({install("/bin/sleep", home_ / "installed" / "zelto-remote-helper"), "60"});
     WatchedProgram foreign_helper({install("/bin/sleep", home_ / "elsewhere" / "zelto-remote-helper"), "60"});
     environment["ZELTO_UPDATE_CHANNEL"] = "beta";
-    WatchedProgram application({program, "a b", "$HOME"},
+    std::filesystem::create_symlink(program, home_ / "called");
+    WatchedProgram application({home_ / "called", "a b", "$HOME"},
                                {.environment = environment, .folder = home_, .output_file = home_ / "answer"});
 
     constexpr std::chrono::seconds patience(20);
@@ -50,7 +51,7 @@ mv "$ZELTO_UPDATE_APP.new" "$ZELTO_UPDATE_APP"
     foreign_helper.end(Duration(0));
     EXPECT_EQ(content(home_ / "answer"), "null\n");
     EXPECT_EQ(content(home_ / "started"),
-              fmt::format("new, channel , in {}, with 2 arguments: a b $HOME\n", home_.string()));
+              fmt::format("new as called, channel , in {}, with 2 arguments: a b $HOME\n", home_.string()));
     EXPECT_THAT(content(home_ / "cache/Zelto Remote/zelto-remote-updates/update.log"),
                 testing::MatchesRegex("[0-9]{10} installing 2.3.0 from channel beta\n"
                                       "[0-9]{10} installed 2.3.0\n"

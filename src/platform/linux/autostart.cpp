@@ -50,7 +50,7 @@ bool autostart_enabled() try {
 }
 
 bool launched_with_autostart() {
-  return std::ranges::count(start_arguments(), autostart_argument) != 0;
+  return std::ranges::count(start_command(), autostart_argument) != 0;
 }
 
 }  // namespace zelto::platform

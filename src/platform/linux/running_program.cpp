@@ -26,13 +26,12 @@ int process_id() {
   return ::getpid();
 }
 
-std::vector<std::string> start_arguments() {
+std::vector<std::string> start_command() {
   std::ifstream command_line("/proc/self/cmdline", std::ios::binary);
-  std::vector<std::string> arguments;
-  std::string argument;
-  std::getline(command_line, argument, '\0');  // the program's name
-  while (std::getline(command_line, argument, '\0')) arguments.push_back(argument);
-  return arguments;
+  std::vector<std::string> words;
+  std::string word;
+  while (std::getline(command_line, word, '\0')) words.push_back(word);
+  return words;
 }
 
 }  // namespace zelto::platform
