@@ -112,7 +112,6 @@ async::Awaitable<> accept(RegistrationState& state, PeerSessionRecord& record, A
   co_await check_identities(state, record, announcement);
   if (record.is_stopped() || state.line.permit.stop().is_raised()) co_return co_await stop_session(state, record);
   co_await check_account(state, record);
-  require(!record.binding, "Duplicate accepted invitation");
   record.binding = wire::attended_session_binding_digest(announcement.session, announcement.nonce,
                                                          *announcement.controller, *announcement.host);
   if (!record.session) begin_session(state, record);
@@ -153,10 +152,12 @@ async::Awaitable<bool> show_renewal(const RegistrationState& state, const PeerSe
 
 async::Awaitable<> handle(RegistrationState& state, server::Accepted message) {
   PeerSessionRecord* record = state.line.find_connection(message.session);
-  if (record == nullptr || record->is_launched()) {
-    require(state.recent_session_ids.contains(message.session, state.now().instant), "Unexpected accepted invitation");
+  if (record == nullptr) {
+    // The question for it may have gone with the line to the service.
+    if (!state.knows_session(message.session)) co_await close_unwanted(state, message.session);
     co_return;
   }
+  if (record->binding || record->is_launched()) co_return;  // said twice
   Announcement announcement{message.session, message.nonce, std::move(message.controller_identity),
                             std::move(message.host_identity)};
   co_await give_up_at_failure(state, message.session, accept(state, *record, std::move(announcement)));

@@ -129,6 +129,35 @@ TEST_F(Interruptions, by_messages_that_cannot_be_true_leave_the_others_alone) {
   expect_end("another account");
 }
 
+TEST_F(Interruptions, do_not_come_from_messages_that_are_said_twice) {
+  for (const char* type : {"requested", "consent", "accepted", "ice"}) {
+    control("connection_fault", fmt::format(R"({{"type":"{}","repeat":2,"times":4}})", type));
+    session_ = viewer.request(front_desk);
+    expect(host, "incoming");
+    host.decide(true);
+    ASSERT_TRUE(eventually([&] { return is_running(); })) << type;
+    control("clear_connection_faults");
+    close_viewer();
+    expect_end(type);
+  }
+}
+
+TEST_F(Interruptions, by_what_nobody_waits_for_any_more_leave_the_others_alone) {
+  control("hold_sessions", R"({"milliseconds":60000})");
+  viewer.request(front_desk);
+  expect(host, "incoming");
+  control("cut", R"({"host":200000002})");  // and the question is forgotten there
+  EXPECT_TRUE(eventually([&] { return viewer.status().message == "Reconnected; the session continues"; }));
+  host.decide(true);
+  expect(host, "ready");
+  EXPECT_TRUE(other_goes_on());
+
+  control("say", R"({"host":200000002,"message":{"type":"error","code":"unavailable"}})");
+  EXPECT_TRUE(eventually([&] { return viewer.status().reconnecting; }));
+  EXPECT_TRUE(eventually([&] { return !viewer.status().reconnecting; }));
+  EXPECT_TRUE(other_goes_on());
+}
+
 class SpoiledMessages : public RoadTest {
 protected:
   SpoiledMessages() {
@@ -173,9 +202,9 @@ protected:
 };
 
 TEST_F(SpoiledMessages, launch_nothing_unsound_and_leave_the_computers_online) {
-  enum Outcome { meet, nobody, one_side, any };
+  enum Outcome { meet, nobody, one_side, at_most_one_side, any };
   const std::tuple<const char*, Outcome> cases[] = {
-      {R"("type":"requested","withhold":true)", one_side},
+      {R"("type":"requested","withhold":true)", at_most_one_side},  // the viewer ends what it does not know
       {R"("type":"consent","withhold":true)", nobody},
       {R"("type":"accepted","withhold":true)", one_side},
       {R"("type":"ice","withhold":true,"times":2)", nobody},
@@ -212,6 +241,9 @@ TEST_F(SpoiledMessages, launch_nothing_unsound_and_leave_the_computers_online) {
     }
     if (expected == one_side) {
       EXPECT_EQ(launched, 1) << fault;
+    }
+    if (expected == at_most_one_side) {
+      EXPECT_LE(launched, 1) << fault;
     }
     control("clear_connection_faults");
     give_up();

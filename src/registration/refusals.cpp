@@ -171,7 +171,7 @@ async::Awaitable<> handle(RegistrationState& state, server::Error message) {
   const auto is_renewed = [](const PeerSessionRecord& record) { return record.renewal_attempted_at.has_value(); };
   if (std::ranges::any_of(sessions, is_renewed)) co_return;
   if (code != ServiceErrorCode::busy) {
-    throw EngineError("Connection service rejected an operation: " + wire::name_of(code));
+    throw session_error_from_message("Connection service rejected an operation: " + wire::name_of(code));
   }
   back_off(state);
 }

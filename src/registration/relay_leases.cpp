@@ -127,11 +127,8 @@ async::Awaitable<> handle(RegistrationState& state, server::Ice message) {
     co_return;
   }
   state.relay_requests.forget(session);
-  if (record != nullptr && record->is_launched()) co_return;  // asked for twice, after such a refusal
-  if (record == nullptr) {
-    require(state.recent_session_ids.contains(session, state.now().instant), "Unexpected relay configuration");
-    co_return;
-  }
+  // It may be for a session that is over, or asked for twice after such a refusal.
+  if (record == nullptr || record->is_launched()) co_return;
   co_await give_up_at_failure(state, session, connect(state, *record, std::move(message.lease)));
 }
 

@@ -2,6 +2,7 @@
 #include <chrono>
 
 #include "registration/handlers.hpp"
+#include "registration/session_end.hpp"
 #include "registration/session_entries.hpp"
 
 namespace zelto::registration {
@@ -15,13 +16,6 @@ constexpr std::size_t most_invitations = 4;
 
 PeerSessionRecord viewer_record(const Uuid& session, std::uint32_t host, BootInstant now) {
   return {.peer_id = session, .peer_connection_id = host, .started_at = now, .linked_at = now, .link = {session, now}};
-}
-
-async::Awaitable<> close_unwanted(RegistrationState& state, Uuid session) {
-  const BootInstant now = state.now().instant;
-  state.recent_session_ids.remember(session, now);
-  state.local_stop_at = now;
-  co_await state.send(wire::client::Close{session});
 }
 
 /// Before the session is accepted, so that its relays are there by then.

@@ -10,6 +10,13 @@ async::Awaitable<> stop_session(RegistrationState& state, PeerSessionRecord& rec
   co_await state.send(wire::client::Close{record.session_id()});
 }
 
+async::Awaitable<> close_unwanted(RegistrationState& state, Uuid session_id) {
+  const BootInstant now = state.now().instant;
+  state.recent_session_ids.remember(session_id, now);
+  state.local_stop_at = now;
+  co_await state.send(wire::client::Close{session_id});
+}
+
 async::Awaitable<> withdraw_session(RegistrationState& state, PeerSessionRecord& record, bool is_question_open) {
   if (!is_question_open) co_return co_await stop_session(state, record);
   if (!record.request_peer_stop()) co_return;

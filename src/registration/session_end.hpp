@@ -7,6 +7,9 @@
 /// The end of one session, while the registration and all others go on.
 namespace zelto::registration {
 
+/// Ends at the service what is no session of this computer.
+async::Awaitable<> close_unwanted(RegistrationState& state, Uuid session_id);
+
 /// Stops the session here, and tells the service unless it has been told.
 async::Awaitable<> stop_session(RegistrationState& state, PeerSessionRecord& record);
 

@@ -37,11 +37,7 @@ async::Awaitable<> handle(RegistrationState& state, server::Signal message) {
 
 async::Awaitable<> handle(RegistrationState& state, server::PeerRenewed message) {
   PeerSessionRecord* record = state.line.find_session_by_connection(message.session);
-  if (record == nullptr) {
-    require(state.recent_session_ids.contains(message.session, state.now().instant),
-            "Unexpected peer authorization renewal");
-    co_return;
-  }
+  if (record == nullptr) co_return;
   std::optional<std::string> failure;
   try {
     take_ticket(state, *record, std::move(message.identity));
