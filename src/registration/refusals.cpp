@@ -126,6 +126,8 @@ void back_off(RegistrationState& state) {
   const BootInstant now = state.now().instant;
   state.transports.wait_from(now);
   state.busy_until = now + pause;
+  // One of these answers may not come, and nobody says which.
+  for (auto& query : std::exchange(state.presence_queries, {})) state.later_queries.push_back({std::move(query)});
   platform::append_log_line("signaling", fmt::format("received Busy response from connection service; backing off {}s",
                                                      std::chrono::duration_cast<std::chrono::seconds>(pause).count()));
   state.busy_backoff = std::min<Duration>(pause * 2, 4s);

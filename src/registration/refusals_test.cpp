@@ -171,8 +171,16 @@ TEST_F(Refusals, give_a_busy_service_rest_from_what_can_wait) {
   run(handle(state, session::command::QueryPresence{{front_desk}}));
   run(send_later_queries(state));
   EXPECT_TRUE(state.presence_queries.empty());
-  computer.registration.core.account->clock.skip(4s);
-  run(send_later_queries(state));
+  const auto pass_pause = [&] {
+    computer.registration.core.account->clock.skip(4s);
+    run(send_later_queries(state));
+  };
+  pass_pause();
+  EXPECT_EQ(state.presence_queries.size(), 1u);
+
+  EXPECT_EQ(refuse(ServiceErrorCode::busy), "");
+  EXPECT_TRUE(state.presence_queries.empty()) << "the next answer is not for this one";
+  pass_pause();
   EXPECT_EQ(state.presence_queries.size(), 1u);
 }
 
