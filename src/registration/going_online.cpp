@@ -63,14 +63,16 @@ bool is_registered(const EngineSharedState& shared, RegistrationKind kind) {
 }
 
 /// Two applications that register with one identity throw each other out of the service, again and again. One that is
-/// just quitting gets a moment; then there is nothing for this one.
-async::Awaitable<platform::FileLock> keep_other_applications_out(async::Clock clock, PublicKey identity) {
+/// just quitting gets a moment; then there is nothing for this one. Nor is there when another call was faster.
+async::Awaitable<platform::FileLock> keep_other_applications_out(session::EngineCore core, RegistrationKind kind,
+                                                                 PublicKey identity) {
+  const async::Clock& clock = core.account->clock;
   const std::filesystem::path file = account::identity_file_path(account::IdentityKind::device())
                                          .replace_filename(fmt::format("registration-{}.lock", to_hex(identity)));
   const BootInstant end = clock.now() + std::chrono::seconds(3);
   while (true) {
     auto lock = co_await async::blocking([=] { return platform::try_lock_file(file); });
-    if (lock || clock.now() >= end) co_return lock;
+    if (lock || clock.now() >= end || is_registered(*co_await core.shared->lock(), kind)) co_return lock;
     co_await take(clock.after(std::chrono::milliseconds(100)));
   }
 }
@@ -91,7 +93,7 @@ async::Awaitable<> start_registration(session::EngineCore core, RegistrationMode
   std::optional<UnattendedDisplay> display;
   if (kind == RegistrationKind::attended) display = co_await choose_unattended_display(core.seat);
   const PublicKey key = account::current_device_identity(*identity).public_key();
-  platform::FileLock turn = co_await keep_other_applications_out(core.account->clock, key);
+  platform::FileLock turn = co_await keep_other_applications_out(core, kind, key);
 
   const auto shared = co_await core.shared->lock();
   if (is_registered(*shared, kind)) co_return;

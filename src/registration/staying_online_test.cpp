@@ -310,6 +310,13 @@ TEST_F(StayingOnline, one_application_at_a_time) {
   run(disconnect_device(desk.registration.core));
   EXPECT_EQ(patient.wait().value(), std::nullopt);
   expect(again, "ready");
+  run(disconnect_device(again.registration.core));
+
+  auto twice = runtime_.spawn(connect_device(desk.registration.core, desk.registration.identity));
+  const Instant begin = SteadyClock::now();
+  desk.go_online();
+  twice.wait().value();
+  EXPECT_LT(SteadyClock::now() - begin, 2s) << "it waits for no other application";
 }
 
 TEST_F(StayingOnline, can_end_at_every_moment) {
