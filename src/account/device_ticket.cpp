@@ -52,7 +52,7 @@ async::Awaitable<SecretText> ask_authority(net::HttpRequest request) {
   require(answer->is_success(), "The identity authority did not authorize this account and device");
   auto body = co_await answer->body();
   require(body || body.error() != net::HttpFailure::too_large, "Device authorization response exceeds its limit");
-  require(body.has_value(), "Device authorization response interrupted");
+  if (!body) throw session_error_from_message("Device authorization response interrupted");
   co_return *std::move(body);
 }
 

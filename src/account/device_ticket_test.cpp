@@ -117,7 +117,7 @@ TEST_F(Tickets, have_a_sentence_for_each_fault) {
       {R"({"status":302})", denied},
       {R"({"size":8192})", "version 1"},
       {R"({"size":8193})", "Device authorization response exceeds its limit"},
-      {R"({"deliver":9,"cut":true})", "Device authorization response interrupted"},
+      {R"({"deliver":9,"cut":true})", "Device authorization response interrupted, again"},
       {R"({"body":"{}"})", "Invalid signed device authorization"},
   };
   for (const auto& [fault, expected] : faults) {
