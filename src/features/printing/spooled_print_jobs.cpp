@@ -10,6 +10,7 @@ namespace zelto::features {
 namespace {
 
 constexpr std::size_t most_waiting_jobs = 8;
+constexpr int most_attempts = 3;
 
 }  // namespace
 
@@ -37,15 +38,18 @@ void SpooledPrintJobs::look(Instant now) {
   }
   {
     const std::lock_guard lock(mutex_);
-    entries_.push_back({std::move(job), std::nullopt});
+    entries_.push_back({std::move(job), std::nullopt, 0});
   }
   last_transaction_.set(transaction);
 }
 
-SpooledPrintJobs::Job SpooledPrintJobs::next() const {
+SpooledPrintJobs::Job SpooledPrintJobs::next() {
   const std::lock_guard lock(mutex_);
+  std::erase_if(entries_, [](const Entry& entry) { return !entry.sent && entry.attempts == most_attempts; });
   const auto next = std::ranges::find_if(entries_, [](const Entry& entry) { return !entry.sent; });
-  return next != entries_.end() ? next->job : nullptr;
+  if (next == entries_.end()) return nullptr;
+  ++next->attempts;
+  return next->job;
 }
 
 void SpooledPrintJobs::note_sent(const OutgoingPrintJob& job, Instant now) {

@@ -28,8 +28,9 @@ public:
   /// Takes a document that has come, unless too many wait.
   void look(Instant now = SteadyClock::now());
 
-  /// The next one to send, if there is one.
-  Job next() const;
+  /// The next one to send, if there is one. Others wait behind it, so it is dropped when three connections could not
+  /// bring it to its end.
+  Job next();
   /// Tells of each that comes.
   async::CellReader<std::uint64_t> arrivals() const { return last_transaction_.changes(); }
 
@@ -46,13 +47,14 @@ private:
   struct Entry {
     Job job;
     std::optional<Instant> sent;
+    int attempts = 0;
   };
 
   std::mutex spool_mutex_;
   PrintSpoolWatch spool_;
   bool has_begun_ = false;
 
-  mutable std::mutex mutex_;
+  std::mutex mutex_;
   std::deque<Entry> entries_;
   async::Cell<std::uint64_t> last_transaction_;
 };
