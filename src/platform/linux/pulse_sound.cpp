@@ -214,16 +214,16 @@ private:
   /// People put on headphones: then the listener goes, as with a device that was unplugged.
   void end_when_another_is_chosen(const char* source) {
     source_ = source;
-    pa_context_set_subscribe_callback(
-        context_,
-        [](pa_context* context, auto, auto, void* self) {
-          const auto compare = [](auto*, const pa_source_info* info, int, void* self) {
-            if (info != nullptr && info->name != of(self).found_->name) of(self).listener_.reset();
-          };
-          forget(pa_context_get_source_info_by_name(context, of(self).source_, compare, self));
-        },
-        this);
+    pa_context_set_subscribe_callback(context_, [](auto*, auto, auto, void* self) { of(self).compare_choice(); }, this);
     forget(pa_context_subscribe(context_, PA_SUBSCRIPTION_MASK_SERVER, nullptr, nullptr));
+    compare_choice();  // it may have changed while the device opened
+  }
+
+  void compare_choice() {
+    const auto compare = [](auto*, const pa_source_info* info, int, void* self) {
+      if (info != nullptr && info->name != of(self).found_->name) of(self).listener_.reset();
+    };
+    forget(pa_context_get_source_info_by_name(context_, source_, compare, this));
   }
 
   /// It goes on.

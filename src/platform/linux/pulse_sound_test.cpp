@@ -2,6 +2,7 @@
 
 #include <gtest/gtest.h>
 
+#include <functional>
 #include <thread>
 
 #include "platform/scripted/sound_server.hpp"
@@ -52,17 +53,34 @@ TEST_F(Sound, what_the_loudspeakers_play_is_no_microphone) {
   EXPECT_FALSE(PulseSound(server.address()).open_microphone(std::make_shared<Ear>(), 5s));
 }
 
+/// Gets its device just when something happens there.
+struct SurprisedEar : Ear {
+  explicit SurprisedEar(std::function<void()> surprise) : surprise(std::move(surprise)) {}
+  bool begin(const SoundFormat& format) override {
+    surprise();
+    return Ear::begin(format);
+  }
+  const std::function<void()> surprise;
+};
+
 TEST_F(Sound, whoever_hears_the_loudspeakers_goes_when_the_person_puts_on_headphones) {
-  const SoundServer server(home_);
-  auto ear = std::make_shared<Ear>();
-  const std::weak_ptr<Ear> listener = ear;
-  const auto listening = PulseSound(server.address()).open_own_sound(std::move(ear), 5s);
-  ASSERT_TRUE(listening);
-  std::this_thread::sleep_for(100ms);
-  EXPECT_FALSE(listener.expired());
-  server.put_on_headphones();
-  for (int i = 0; i < 500 && !listener.expired(); ++i) std::this_thread::sleep_for(10ms);
-  EXPECT_TRUE(listener.expired());
+  for (const bool while_opening : {false, true}) {
+    SCOPED_TRACE(while_opening);
+    const SoundServer server(home_ / std::to_string(while_opening));
+    auto ear = std::make_shared<SurprisedEar>([&] {
+      if (while_opening) server.put_on_headphones();
+    });
+    const std::weak_ptr<Ear> listener = ear;
+    const auto listening = PulseSound(server.address()).open_own_sound(std::move(ear), 5s);
+    ASSERT_TRUE(listening);
+    if (!while_opening) {
+      std::this_thread::sleep_for(100ms);
+      EXPECT_FALSE(listener.expired());
+      server.put_on_headphones();
+    }
+    for (int i = 0; i < 500 && !listener.expired(); ++i) std::this_thread::sleep_for(10ms);
+    EXPECT_TRUE(listener.expired());
+  }
 }
 
 TEST_F(Sound, nothing_opens_after_it_took_too_long) {
