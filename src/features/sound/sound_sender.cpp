@@ -8,6 +8,8 @@ namespace {
 
 using namespace std::chrono_literals;
 
+constexpr Duration between_tries = 5s;
+
 /// What is late is of no use: sound gives way to everything else on the channel.
 async::Awaitable<> send_packet(const session::LiveConnection& connection, std::string_view prefix,
                                const wire::SoundPacket& packet) {
@@ -26,9 +28,11 @@ async::Awaitable<> send_sound(session::LiveConnection connection, SoundWay way) 
   bool is_reported = way.wanted.get();  // by another connection, from which this one takes over
   async::Task<AudioCapture> opening;
   AudioCapture capture;
+  async::At next_try = async::after(0s);
   std::unique_ptr<session::ConnectionTurns::Place> place;
   while (true) {
-    auto ready = co_await async::race(wishes, opening, capture.packets);
+    auto ready =
+        co_await async::race(wishes, opening, capture.packets, async::when(is_on && !opening && !capture, next_try));
     if (const auto* const wish = std::get_if<0>(&ready)) {
       if (std::exchange(is_on, *wish) == is_on) continue;
       capture = {};
@@ -44,15 +48,16 @@ async::Awaitable<> send_sound(session::LiveConnection connection, SoundWay way) 
       if (!std::exchange(is_reported, true)) way.report(true, static_cast<bool>(capture));
       if (!capture) {
         place.reset();
+        next_try = async::after(between_tries);
       } else if (!place) {  // until now the connection before had it
         place = session::ConnectionTurns::enter(way.turns);
       }
-    } else if (const auto& packet = std::get<2>(ready); !packet) {
-      // The device has gone. There may be another.
+    } else if (const auto* const packet = std::get_if<2>(&ready); packet == nullptr || !*packet) {
+      // The device has gone, or there was none. The person may plug one in, or sign in and have one.
       capture = {};
       opening = async::spawn(executor, way.open(connection.core.seat));
     } else if (way.turns->turn() == place->number()) {
-      co_await send_packet(connection, way.prefix, *packet);
+      co_await send_packet(connection, way.prefix, **packet);
     }
   }
 }

@@ -124,6 +124,19 @@ TEST_F(SessionSound, other_loudspeakers_do_not_open_the_microphone) {
   EXPECT_TRUE(viewers_ear_->hears(700));
 }
 
+TEST_F(SessionSound, a_host_is_heard_though_somebody_signs_in_there_only_now) {
+  const std::filesystem::path folder = session_.host.core.data_dir / "new";
+  session_.host.core.seat = platform::x11_seat(session_.screen->display(), "unix:" + (folder / "sound").string());
+  session_.connect();
+  ASSERT_TRUE(session_.next_picture());
+  std::this_thread::sleep_for(500ms);  // nothing to listen to yet
+  const SoundServer server(folder);
+  const auto tone = std::make_shared<Tone>(700);
+  const auto playing = platform::PulseSound(server.address()).open_loudspeakers(tone, 5s);
+  tone->start();
+  EXPECT_TRUE(viewers_ear_->hears(700, 20s));
+}
+
 TEST_F(SessionSound, who_ends_a_talk_is_heard_no_longer_though_the_line_is_stuck) {
   session_.connect();
   ASSERT_TRUE(session_.next_picture());
