@@ -2,14 +2,20 @@
 
 #include <fcntl.h>
 #include <gtest/gtest.h>
+#include <linux/filter.h>
+#include <linux/seccomp.h>
+#include <sys/prctl.h>
 #include <sys/stat.h>
+#include <sys/syscall.h>
 #include <sys/wait.h>
 #include <unistd.h>
 
 #include <csignal>
+#include <cstddef>
 #include <fstream>
 #include <functional>
 #include <optional>
+#include <thread>
 
 #include "support/test_home.hpp"
 
@@ -104,6 +110,43 @@ TEST_F(FileHandles, a_file_gets_its_name_when_it_is_whole_and_takes_no_other_one
     EXPECT_EQ(content(home_ / "taken"), "older");
     EXPECT_EQ(content(home_ / "whole"), "abcdef");
     EXPECT_EQ(fs::status(home_ / "whole").permissions(), fs::perms{0640});
+    fs::remove(home_ / "whole");
+  }
+}
+
+/// Lets the calling thread find a disk that gives no file two names, and may only rename over others.
+void forbid_links_and_careful_renames(bool also_careful_renames) {
+  const auto word = [](std::size_t offset) { return static_cast<std::uint32_t>(offset); };
+  const auto refuse = [](int error) { return SECCOMP_RET_ERRNO | static_cast<std::uint32_t>(error); };
+  sock_filter steps[] = {
+      BPF_STMT(BPF_LD | BPF_W | BPF_ABS, word(offsetof(seccomp_data, nr))),
+      BPF_JUMP(BPF_JMP | BPF_JEQ | BPF_K, SYS_linkat, 0, 1),
+      BPF_STMT(BPF_RET | BPF_K, refuse(EPERM)),
+      BPF_JUMP(BPF_JMP | BPF_JEQ | BPF_K, SYS_renameat2, 0, 3),
+      BPF_STMT(BPF_LD | BPF_W | BPF_ABS, word(offsetof(seccomp_data, args[4]))),
+      BPF_JUMP(BPF_JMP | BPF_JEQ | BPF_K, 0, 1, 0),
+      BPF_STMT(BPF_RET | BPF_K, also_careful_renames ? refuse(EINVAL) : SECCOMP_RET_ALLOW),
+      BPF_STMT(BPF_RET | BPF_K, SECCOMP_RET_ALLOW),
+  };
+  const sock_fprog program{std::size(steps), steps};
+  ASSERT_EQ(::prctl(PR_SET_NO_NEW_PRIVS, 1, 0, 0, 0), 0);
+  ASSERT_EQ(::prctl(PR_SET_SECCOMP, SECCOMP_MODE_FILTER, &program), 0);
+}
+
+TEST_F(FileHandles, a_file_gets_its_name_on_disks_that_can_do_little) {
+  write("taken", "older");
+  for (const bool forbids_more : {false, true}) {
+    std::thread([&] {
+      forbid_links_and_careful_renames(forbids_more);
+      UnpublishedFile file = unpublished();
+      file.write(0, as_bytes("abc"));
+      EXPECT_FALSE(file.publish("taken"));
+      EXPECT_TRUE(file.publish("whole"));
+      file.discard();
+    }).join();
+    EXPECT_EQ(names_in(home_), (std::vector<std::string>{"taken", "whole"}));
+    EXPECT_EQ(content(home_ / "taken"), "older");
+    EXPECT_EQ(content(home_ / "whole"), "abc");
     fs::remove(home_ / "whole");
   }
 }

@@ -21,7 +21,8 @@ namespace file = wire::file;
 struct Computer {
   std::shared_ptr<FileOwnerHandle> handle =
       std::make_shared<FileOwnerHandle>(new_session({}), async::make_queue<FileOwnerCommand>(1).sender);
-  FileOwner owner{handle};
+  async::Unfinished unfinished;
+  FileOwner owner{handle, unfinished.begin()};
   async::QueueReceiver<SecretBytes> records;
   std::uint64_t generation = 0;
 
@@ -241,6 +242,29 @@ TEST_F(Files, what_has_arrived_is_saved_though_the_session_ends) {
   while (!receiver.owner.clear_up(now)) receiver.owner.take_saved(wait_for(receiver.owner.saving()));
   EXPECT_TRUE(content(home_ / "received" / "file") == content(path));
   EXPECT_THAT(received(), testing::SizeIs(1));
+}
+
+/// An application that quits may unload the engine then.
+TEST_F(Files, the_engine_does_not_end_while_a_file_is_being_saved) {
+  auto quitting = std::make_unique<Computer>();
+  const async::Unfinished unfinished = quitting->unfinished;
+  const Uuid id = Uuid::random();
+  const Bytes chunk(3000, 1), whole(1000 * chunk.size(), 1);
+  quitting->connect(now);
+  quitting->receive(id, file::Offer{whole.size(), "file"}, now);
+  ASSERT_EQ(quitting->ask<file_command::AcceptOffer>(now, id, (home_ / "received" / "file").string()), "done");
+  for (std::size_t sent = 0; sent < whole.size(); sent += chunk.size()) {
+    quitting->receive(id, file::Data{sent, chunk}, now);
+    lose(*quitting);
+  }
+  quitting->receive(id, file::Digest{sha256(whole)}, now);
+  ASSERT_EQ(quitting->incoming(), "verifying");
+  quitting.reset();
+  EXPECT_TRUE(async::Runtime({"quitting"}).spawn(unfinished.done_within(10s)).wait().value());
+  for (const auto& open : fs::directory_iterator("/proc/self/fd")) {
+    std::error_code closed;
+    EXPECT_THAT(fs::read_symlink(open, closed).string(), testing::Not(testing::HasSubstr("received/")));
+  }
 }
 
 constexpr std::size_t some_chunks = 10'000;
