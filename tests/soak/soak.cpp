@@ -149,7 +149,8 @@ private:
   Trouble outage(const char* name, const char* under) {
     return {name, 10min, 65s,
             [=, this] {
-              control("fault", json::object({{"under", under}, {"status", 503}, {"times", 1'000'000}}));
+              control("fault",
+                      json::object({{"under", under}, {"status", 503}, {"unheard", true}, {"times", 1'000'000}}));
               cut();
             },
             [this] { control("mend"); }};
@@ -164,6 +165,7 @@ private:
         is_late_ = true;
         is_sound_ = false;
         std::printf("late after \"%s\": %s\n", trouble.name, computer->message().c_str());
+        std::fflush(stdout);
       }
     }
     is_late_ = false;
