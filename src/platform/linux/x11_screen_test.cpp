@@ -1,5 +1,7 @@
+#include <fmt/format.h>
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
+#include <unistd.h>
 
 #include <chrono>
 #include <cstring>
@@ -181,8 +183,9 @@ TEST(X11Screen, RefusesWhatIsNotOnIt) {
 }
 
 TEST(X11Desktops, AreThereAgainWithTheNextServer) {
-  std::optional<VirtualServer> server(std::in_place);
-  const std::string display = server->display();
+  // A number that no other test takes while there is no server.
+  const std::string display = fmt::format(":{}", 1'000 + ::getpid() % 50'000);
+  std::optional<VirtualServer> server(VirtualServer::Options{.arguments = {display}});
   const auto seat = x11_seat(display);
   EXPECT_TRUE(seat->displays().outputs());
   server.reset();
