@@ -1,7 +1,5 @@
-#include <fmt/format.h>
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
-#include <unistd.h>
 
 #include <chrono>
 #include <cstring>
@@ -183,9 +181,8 @@ TEST(X11Screen, RefusesWhatIsNotOnIt) {
 }
 
 TEST(X11Desktops, AreThereAgainWithTheNextServer) {
-  // A number that no other test takes while there is no server.
-  const std::string display = fmt::format(":{}", 1'000 + ::getpid() % 50'000);
-  std::optional<VirtualServer> server(VirtualServer::Options{.arguments = {display}});
+  std::optional<VirtualServer> server(std::in_place);
+  const std::string display = server->display();
   const auto seat = x11_seat(display);
   EXPECT_TRUE(seat->displays().outputs());
   server.reset();

@@ -13,6 +13,7 @@
 
 #include <array>
 #include <cstring>
+#include <random>
 
 #include "base/error.hpp"
 #include "platform/linux/x11_connection.hpp"
@@ -63,8 +64,7 @@ xcb_void_cookie_t send_checked(const X11Connection& x, SetMonitor request) {
 VirtualServer::VirtualServer() : VirtualServer(Options{}) {}
 
 VirtualServer::VirtualServer(const Options& options) {
-  // Display numbers are used again. Who looks for the server that had this one before ends ours by leaving as its only
-  // client, when that happens before we come.
+  // The number may be taken.
   for (int attempt = 0; attempt < 3; ++attempt) {
     if (start(options)) return;
   }
@@ -73,10 +73,19 @@ VirtualServer::VirtualServer(const Options& options) {
 
 bool VirtualServer::start(const Options& options) {
   // The server ends when its last client leaves, so the connection below keeps it, and nothing is left after a crash.
-  std::vector<std::string> arguments = {
-      "Xvfb",      "-displayfd", std::to_string(display_descriptor),
-      "-screen",   "0",          fmt::format("{}x{}x24", options.width, options.height),
-      "-nolisten", "tcp",        "-terminate"};
+  // Its number is one that no other test has, or has just had: whoever still looks for a server that has ended must not
+  // find another one.
+  const std::string display = fmt::format(":{}", 1'000 + std::random_device()() % 50'000);
+  std::vector<std::string> arguments = {"Xvfb",
+                                        display,
+                                        "-displayfd",
+                                        std::to_string(display_descriptor),
+                                        "-screen",
+                                        "0",
+                                        fmt::format("{}x{}x24", options.width, options.height),
+                                        "-nolisten",
+                                        "tcp",
+                                        "-terminate"};
   arguments.insert(arguments.end(), options.arguments.begin(), options.arguments.end());
   std::vector<char*> pointers;
   for (std::string& argument : arguments) pointers.push_back(argument.data());
