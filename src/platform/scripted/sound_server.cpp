@@ -39,11 +39,13 @@ SoundServer::SoundServer(const std::filesystem::path& folder, const Options& opt
   std::filesystem::create_directories(folder);
   const std::filesystem::path socket = folder / "sound";
   address_ = "unix:" + socket.string();
-  // With real-time threads the system would kill it on a busy computer.
+  // With real-time threads the system would kill it on a busy computer. With shared memory it can trip over itself when
+  // a program goes whose sound others still listen to: these loudspeakers hand on just what it played.
   std::vector<std::string> words = {"pulseaudio",          "-n",
                                     "--daemonize=no",      "--use-pid-file=no",
                                     "--exit-idle-time=60", "--disallow-exit=no",
-                                    "--realtime=no",       "--high-priority=no"};
+                                    "--realtime=no",       "--high-priority=no",
+                                    "--disable-shm=yes"};
   const auto load = [&](std::string module) {
     words.emplace_back("-L");
     words.push_back(std::move(module));
