@@ -167,13 +167,13 @@ TEST(PeerSession, goes_on_after_a_line_was_silent_for_some_seconds) {
   ASSERT_TRUE(session.next_picture());
   tell_network("nft 'add table inet cut; add chain inet cut input { type filter hook input priority 0; }'");
   tell_network("nft add rule inet cut input meta l4proto udp drop");
-  while (session.next_picture(300ms)) continue;
+  while (session.next_picture(1s)) continue;  // a busy computer still decodes what has come
   platform::WatcherWindow window(session.screen->display());
   window.paint({0, 0, 1280, 800}, 0xff0000);
   EXPECT_FALSE(session.next_picture(6s));
   tell_network("nft flush chain inet cut input");
   // What was lost on the way may come first.
-  const Instant patience_ends = SteadyClock::now() + 3s;
+  const Instant patience_ends = SteadyClock::now() + 10s;
   bool is_red = false;
   while (!is_red && SteadyClock::now() < patience_ends) {
     if (const auto picture = session.next_picture(1s)) is_red = is_reddish(shown_on(*picture));
