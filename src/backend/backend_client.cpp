@@ -23,7 +23,9 @@ async::Awaitable<net::HttpResult<net::HttpAnswer>> send_to_backend(const Backend
                                                                    BackendRequest request) {
   const auto url = client.base_url.resolve(request.path);
   if (!url) co_return tl::unexpected(net::HttpFailure::unsendable);
-  net::HttpRequest message{.url = *url, .largest_answer = request.largest_answer};
+  // The report of a large company takes its time on a slow line.
+  const std::chrono::seconds time_for_body(request.largest_answer / 1'000'000);
+  net::HttpRequest message{.url = *url, .largest_answer = request.largest_answer, .time_for_body = time_for_body};
   message.headers.emplace_back("apikey", client.api_key);
   if (!request.bearer.empty()) {
     SecretText authorization("Bearer ");

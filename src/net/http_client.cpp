@@ -163,7 +163,7 @@ private:
   Instant deadline() const {
     const HttpSettings& settings = client_->settings;
     const Duration limit = requested_ ? settings.time_limit : settings.connect_limit.value_or(settings.time_limit);
-    return start_ + std::min(limit, settings.time_limit);
+    return start_ + std::min(limit, settings.time_limit) + (status_ == 0 ? Duration() : request_.time_for_body);
   }
 
   template <class Value>
@@ -183,7 +183,7 @@ private:
     set(CURLOPT_NOSIGNAL, 1L);
     set(CURLOPT_OPENSOCKETFUNCTION, &Transfer::open_socket);
 
-    set(CURLOPT_TIMEOUT_MS, milliseconds(settings.time_limit));
+    set(CURLOPT_TIMEOUT_MS, milliseconds(settings.time_limit + request_.time_for_body));
     if (settings.connect_limit) set(CURLOPT_CONNECTTIMEOUT_MS, milliseconds(*settings.connect_limit));
     set(CURLOPT_QUICK_EXIT, 1L);  // or the end of a request waits for a name service that does not answer
 

@@ -48,6 +48,7 @@ struct HttpRequest {
   std::vector<std::pair<std::string_view, SecretText>> headers = {};
   std::optional<SecretText> json = {};  // the body of a POST, which may be empty; without one it is a GET
   std::size_t largest_answer = 65'536;  // bytes of its body
+  Duration time_for_body = {};          // beyond the time limit, once the answer has begun
 };
 
 /// An answer whose body has still to come. Dropping it ends the transfer.

@@ -134,6 +134,15 @@ TEST_F(Http, the_status_is_known_before_the_body_and_pieces_before_the_end) {
   EXPECT_EQ(runtime_.spawn(read(client)).wait().value(), "503 14 first, timed out");
 }
 
+TEST_F(Http, a_long_body_may_take_longer) {
+  const HttpClient client({.time_limit = 400ms});
+  services_.spoil("/x", R"({"body":"ok","deliver":1})");
+  const Instant begin = SteadyClock::now();
+  const auto answer = runtime_.spawn(ask(client, {.url = *Url::parse(address), .time_for_body = 600ms})).wait().value();
+  EXPECT_EQ(tell(answer), "timed out");
+  EXPECT_GE(SteadyClock::now() - begin, 1s);
+}
+
 TEST_F(Http, dropping_the_task_ends_the_request) {
   services_.spoil("/x", R"({"silent":true})");
   const HttpClient client({.time_limit = 1h});
