@@ -72,6 +72,14 @@ protected:
     EXPECT_THAT(std::string(*status["message"].text()), testing::StartsWith(std::string(beginning)));
   }
 
+  void expect_reconnecting(Place& place, bool wanted) {
+    const Instant end = SteadyClock::now() + 20s;
+    const auto is_reconnecting = [&] { return *place.computer->status()["reconnecting"].boolean() == wanted; };
+    while (!is_reconnecting() && SteadyClock::now() < end) {
+    }
+    EXPECT_TRUE(is_reconnecting()) << place.name;
+  }
+
   /// A member of the status, as soon as there is something in it.
   json::Value wait_for(Place& place, const char* member) {
     const Instant end = SteadyClock::now() + 20s;
@@ -144,9 +152,11 @@ TEST_F(SessionRoad, leads_from_one_application_to_the_other) {
   for (Place* place : {&workshop, &laptop, &tablet}) {
     services_.control("cut", json::object({{"host", place->computer->number()}}));
   }
+  for (Place* place : {&workshop, &laptop}) expect_reconnecting(*place, true);
   services_.control("connection_open", json::object({{"open", true}}));
-  expect_message(workshop, "Reconnected; the session continues");
-  expect_message(laptop, "Reconnected; the session continues");
+  for (Place* place : {&workshop, &laptop}) expect_reconnecting(*place, false);
+  expect(workshop, "active");
+  expect(laptop, "active: active");
 
   tell("The laptop renews the connection");
   std::this_thread::sleep_until(begin + 32s);
