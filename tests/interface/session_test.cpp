@@ -90,25 +90,35 @@ TEST_F(Session, is_kept_as_a_film) {
   EXPECT_EQ(ask("remote_record_start", home_ / "visit.mov"), "fine");
   EXPECT_EQ(wait_until("error")["recording"]["message"].text(), "Choose a filename ending in .mp4");
 
+  const auto since = [](Instant moment) { return std::chrono::duration<double>(SteadyClock::now() - moment).count(); };
+  const Instant asked = SteadyClock::now();
   EXPECT_EQ(ask("remote_record_start", home_ / "visit.MP4"), "fine");
   wait_until("recording");  // though the screen stands still
-  const Instant start = SteadyClock::now();
+  const Instant began = SteadyClock::now();
   EXPECT_EQ(ask("remote_record_start", home_ / "more.mp4"), "Recording permission expired");
   for (int step = 0; step < 40; ++step) {
     window.paint({0, 0, 1280, 800}, step * 5);
     std::this_thread::sleep_for(50ms);
   }
+  window.paint({0, 0, 1280, 800}, 0xffffff);
+  const double shortest = since(began);
+  const auto is_white = [](const auto& picture) {
+    return picture && picture->record[picture->record.size() / 2] > 240;
+  };
+  while (!is_white(viewer_.next_picture(session)) && since(began) < 20) {
+  }
   EXPECT_EQ(ask("remote_record_stop", {}), "fine");
-  const double seconds = std::chrono::duration<double>(SteadyClock::now() - start).count();
   double recorded = 0;  // there are several files when the computer is busy and the host sends smaller pictures
   const json::Value parts = wait_until("saved")["recording_parts"];
+  const double longest = since(asked);
   for (const json::Value& part : *parts.array()) {
     const PlayedFilm film(*part.text());
     EXPECT_EQ(film.complaints, "");
     EXPECT_GT(film.pictures, 0);
     recorded += film.seconds;
   }
-  EXPECT_NEAR(recorded, seconds, 1);
+  EXPECT_GT(recorded, shortest - 0.2);
+  EXPECT_LT(recorded, longest + 1) << "by how long the first picture was on its way";
   EXPECT_EQ(parts.array()->front().text(), (home_ / "visit.MP4").string());
 
   EXPECT_EQ(ask("remote_record_start", home_ / "closed.mp4"), "fine");

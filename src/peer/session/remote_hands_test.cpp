@@ -1,5 +1,6 @@
 #include <gmock/gmock.h>
 
+#include <algorithm>
 #include <csignal>
 #include <future>
 
@@ -145,7 +146,9 @@ TEST_F(RemoteHands, let_go_and_point_also_where_the_desktop_hung) {
   std::this_thread::sleep_for(2100ms);
   ::kill(session_.screen->process(), SIGCONT);
   EXPECT_THAT(wait_for_held({}), IsEmpty());
-  EXPECT_THAT(window_.events_until([](const auto&) { return true; }), Contains("pointer 1279,799"));
+  const std::string last = "pointer 1279,799";
+  EXPECT_THAT(window_.events_until([&](const auto& events) { return std::ranges::count(events, last) > 0; }),
+              Contains(last));
 }
 
 TEST_F(RemoteHands, see_what_the_pointer_is_for) {
