@@ -68,6 +68,12 @@ protected:
     }
   }
 
+  /// Its line to the service goes first, so that it takes leave of nobody.
+  void take_host_away() {
+    control("cut", R"({"host":200000001})");
+    run(disconnect_device(host.registration.core));
+  }
+
   void renew() { viewer.post(session::command::RenewConnection{*host.status().session}); }
 
   Computer host{*this, "Front desk", "max@example.com"};
@@ -146,7 +152,7 @@ TEST_F(SessionRoad, a_one_time_password_lets_in_without_a_question) {
   EXPECT_TRUE(host.status().unattended_session);
   EXPECT_TRUE(viewer.status().password_session.has_value());
 
-  run(disconnect_device(host.registration.core));
+  take_host_away();
   viewer.peers->break_connections();
   EXPECT_TRUE(eventually([&] { return viewer.status().reconnecting; }));
   host.go_online();
@@ -205,7 +211,7 @@ TEST_F(SessionRoad, the_next_start_knows_the_last_word_about_a_one_time_password
 
 TEST_F(SessionRoad, a_computer_that_vanished_is_asked_again) {
   const Uuid session = begin_unattended();
-  run(disconnect_device(host.registration.core));
+  take_host_away();
   viewer.peers->break_connections();
   EXPECT_TRUE(eventually([&] { return viewer.status().reconnecting; }));
   EXPECT_EQ(viewer.status().sessions.at(0).id, session);
@@ -214,7 +220,7 @@ TEST_F(SessionRoad, a_computer_that_vanished_is_asked_again) {
   EXPECT_TRUE(eventually([&] { return !viewer.status().reconnecting; }));
   EXPECT_EQ(viewer.status().sessions.at(0).id, session);
 
-  run(disconnect_device(host.registration.core));
+  take_host_away();
   viewer.peers->break_connections();
   EXPECT_TRUE(eventually([&] { return viewer.status().reconnecting; }));
   pass(60s);
@@ -229,7 +235,7 @@ TEST_F(SessionRoad, a_computer_that_vanished_is_asked_again) {
 TEST_F(SessionRoad, a_computer_that_vanished_is_asked_again_when_the_network_was_gone) {
   begin_unattended();
   pass(300s);  // it has to be looked up anew
-  run(disconnect_device(host.registration.core));
+  take_host_away();
   services_.requests();
   services_.spoil("/rest/v1/remote_device_enrollments", R"({"status":503})");
   viewer.peers->break_connections();
@@ -242,7 +248,7 @@ TEST_F(SessionRoad, a_computer_that_vanished_is_asked_again_after_a_reconnect) {
   begin_unattended();
   control("cut", R"({"host":200000002})");
   EXPECT_TRUE(eventually([&] { return viewer.status().message == "Reconnected; the session continues"; }));
-  run(disconnect_device(host.registration.core));
+  take_host_away();
   viewer.peers->break_connections();
   EXPECT_TRUE(eventually([&] { return viewer.status().reconnecting; }));
   host.go_online();
