@@ -155,8 +155,9 @@ TEST_F(SessionRoad, leads_from_one_application_to_the_other) {
   for (Place* place : {&workshop, &laptop}) expect_reconnecting(*place, true);
   services_.control("connection_open", json::object({{"open", true}}));
   for (Place* place : {&workshop, &laptop}) expect_reconnecting(*place, false);
+  expect_message(workshop, "Reconnected; the session continues");
   expect(workshop, "active");
-  expect(laptop, "active: active");
+  expect(laptop, "active: active");  // where the next picture replaces that sentence
 
   tell("The laptop renews the connection");
   std::this_thread::sleep_until(begin + 32s);

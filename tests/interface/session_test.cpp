@@ -91,7 +91,6 @@ TEST_F(Session, is_kept_as_a_film) {
   EXPECT_EQ(wait_until("error")["recording"]["message"].text(), "Choose a filename ending in .mp4");
 
   const auto since = [](Instant moment) { return std::chrono::duration<double>(SteadyClock::now() - moment).count(); };
-  const Instant asked = SteadyClock::now();
   EXPECT_EQ(ask("remote_record_start", home_ / "visit.MP4"), "fine");
   wait_until("recording");  // though the screen stands still
   const Instant began = SteadyClock::now();
@@ -108,9 +107,9 @@ TEST_F(Session, is_kept_as_a_film) {
   while (!is_white(viewer_.next_picture(session)) && since(began) < 20) {
   }
   EXPECT_EQ(ask("remote_record_stop", {}), "fine");
+  const double longest = since(began);
   double recorded = 0;  // there are several files when the computer is busy and the host sends smaller pictures
   const json::Value parts = wait_until("saved")["recording_parts"];
-  const double longest = since(asked);
   for (const json::Value& part : *parts.array()) {
     const PlayedFilm film(*part.text());
     EXPECT_EQ(film.complaints, "");
@@ -118,7 +117,7 @@ TEST_F(Session, is_kept_as_a_film) {
     recorded += film.seconds;
   }
   EXPECT_GT(recorded, shortest - 0.2);
-  EXPECT_LT(recorded, longest + 1) << "by how long the first picture was on its way";
+  EXPECT_LT(recorded, longest + 1);
   EXPECT_EQ(parts.array()->front().text(), (home_ / "visit.MP4").string());
 
   EXPECT_EQ(ask("remote_record_start", home_ / "closed.mp4"), "fine");

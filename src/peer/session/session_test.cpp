@@ -173,7 +173,7 @@ TEST(PeerSession, goes_on_after_a_line_was_silent_for_some_seconds) {
   EXPECT_FALSE(session.next_picture(6s));
   tell_network("nft flush chain inet cut input");
   // What was lost on the way may come first.
-  const Instant patience_ends = SteadyClock::now() + 10s;
+  const Instant patience_ends = SteadyClock::now() + 3s;
   bool is_red = false;
   while (!is_red && SteadyClock::now() < patience_ends) {
     if (const auto picture = session.next_picture(1s)) is_red = is_reddish(shown_on(*picture));

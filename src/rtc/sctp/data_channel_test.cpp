@@ -132,11 +132,11 @@ TEST_F(DataChannelTest, ASendGivenUpHasSentNothing) {
   Connection connection;
   auto [sender, receiver] = connection.open(callers);
   auto given_up = callers.spawn([](DataChannel channel) -> Awaitable<std::uint32_t> {
-    // Nobody reads, so the line fills up in the end. A busy computer may only seem to have got that far.
+    // Nobody reads, so the line fills up in the end.
     std::uint32_t sent = 0;
-    do {
-      while ((co_await async::within(300ms, channel.send(Bytes(50'000, 's')))).value_or(false)) ++sent;
-    } while ((co_await async::race(channel.room(50'000), async::after(10ms))).index() == 0);
+    while ((co_await async::within(300ms, channel.send(Bytes(50'000, 's')))).value_or(false)) ++sent;
+    auto room = co_await async::race(channel.room(50'000), async::after(10ms));
+    EXPECT_EQ(room.index(), 1U);
     co_return sent;
   }(sender));
   const std::uint32_t sent = given_up.wait().value();
