@@ -34,7 +34,8 @@ async::Awaitable<> serve(async::QueueReceiver<session::RegistrationCommand> engi
     if (const auto* const signal = std::get_if<command::PeerSignal>(&*next)) {
       other_process.send(json::write(signal->payload).bytes());
     } else if (const auto* const end = std::get_if<command::PeerEnded>(&*next)) {
-      throw EngineError(end->reason.value_or("The session was ended"));
+      const std::string& sentence = end->ending.sentence;
+      throw EngineError(sentence.empty() ? "The session was ended" : sentence);
     }
   }
 }

@@ -52,7 +52,7 @@ TEST_F(ChatCommands, reach_the_session_on_either_side) {
 
   change([](EngineSharedState& shared) { shared.status.phase = Phase::closing; });
   EXPECT_EQ(messages(hosted), not_current);
-  change([&](EngineSharedState& shared) { find_session_entry(shared.sessions, viewed)->link.media_stop->raise(); });
+  change([&](EngineSharedState& shared) { find_session_entry(shared.sessions, viewed)->link.stop->raise(); });
   EXPECT_EQ(messages(viewed), not_current);
 }
 

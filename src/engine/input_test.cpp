@@ -100,23 +100,19 @@ TEST_F(Input, reaches_only_a_host_that_allows_it) {
   EXPECT_EQ(input(key), "not applied");
   set([](SessionEntry& entry) { entry.phase = Phase::active, entry.link.input = {}; });
   EXPECT_EQ(input(key), "The input transport is closed");
-  set([](SessionEntry& entry) { entry.link.media_stop->raise(); });
+  set([](SessionEntry& entry) { entry.link.stop->raise(); });
   EXPECT_EQ(input(key), "not applied");
 }
 
-TEST_F(Input, reaches_the_main_session_unless_this_computer_hosts_it) {
-  const Uuid main = Uuid::random();
+TEST_F(Input, goes_to_no_session_that_this_computer_hosts) {
+  const Uuid hosted = Uuid::random();
   change([&](EngineSharedState& shared) {
-    shared.status.session = main;
+    shared.status.session = hosted;
     shared.status.phase = Phase::active;
     shared.status.control = true;
-    shared.link.input = shared.sessions[0].link.input;
   });
-  EXPECT_EQ(input(key, main), "applied");
-  change([](EngineSharedState& shared) { shared.status.sharing = true; });
-  EXPECT_EQ(input(key, main), "not applied");
-  change([](EngineSharedState& shared) { shared.status.sharing = false, shared.stopping.raise(); });
-  EXPECT_EQ(input(key, main), "not applied");
+  EXPECT_EQ(input(key, hosted), "not applied");
+  change([](EngineSharedState& shared) { shared.stopping.raise(); });
   EXPECT_EQ(input(key, id_), "not applied");
 }
 

@@ -127,7 +127,7 @@ TEST_F(Status, follows_the_sessions_that_this_computer_asked_for) {
        "negotiating: negotiating, outgoing"},
       {"the other runs", [&](auto& shared) { shared.sessions[1].phase = Phase::active; },
        "active: negotiating, active"},
-      {"its connection is lost", [&](auto& shared) { shared.sessions[1].link.media_stop.emplace().raise(); },
+      {"its connection is lost", [&](auto& shared) { shared.sessions[1].link.stop.emplace().raise(); },
        "closing: negotiating, closing"},
       {"it is gone", [&](auto& shared) { remove_session_entry(shared.sessions, shared.sessions[1].id); },
        "negotiating: negotiating"},
@@ -176,7 +176,7 @@ TEST_F(Status, shows_a_stopped_session_without_what_it_was_allowed) {
     SessionEntry& entry = shared.sessions[0];
     entry.control = entry.files = true;
     entry.recording = {session::RecordingPhase::recording, {}};
-    entry.link.media_stop->raise();
+    entry.link.stop->raise();
   });
   const json::Value answer = status();
   for (const json::Value& shown : {answer, (*answer["sessions"].array())[0]}) {
@@ -252,12 +252,10 @@ TEST_F(Status, an_outdated_registration_changes_nothing) {
   EXPECT_EQ(phases(status()), "offline");
 }
 
-TEST_F(Status, another_main_session_begins_without_anything_of_the_last) {
+TEST_F(Status, another_hosted_session_begins_without_anything_of_the_last) {
   const Uuid first = Uuid::random();
   const async::StopFlag stop;
-  const async::StopFlag media_stop;
   auto [input, events] = async::make_queue<session::InputRequest>(1);
-  const auto video = std::make_shared<session::VideoDeliveryState>();
   register_change([&](EngineSharedState& shared) {
     shared.status.session = first;
     shared.follow_session_change();
@@ -265,26 +263,13 @@ TEST_F(Status, another_main_session_begins_without_anything_of_the_last) {
     shared.status.control = shared.status.sharing = true;
     shared.status.peer_features = {"join"};
     shared.link.stop = stop;
-    shared.link.media_stop = media_stop;
     shared.link.input = std::move(input);
-    shared.video = video;
-    video->begin_video_delivery(first);
   });
   register_change([](EngineSharedState& shared) { EXPECT_TRUE(shared.link.input) << "nothing changed"; });
-  const auto delivers = [&] {
-    try {
-      video->attach_video_session_alias(first, first);
-      return true;
-    } catch (const EngineError&) {
-      return false;
-    }
-  };
-  EXPECT_TRUE(delivers());
+  EXPECT_FALSE(stop.is_raised());
 
   register_change([](EngineSharedState& shared) { shared.status.session = Uuid::random(); });
-  EXPECT_FALSE(delivers());
-  EXPECT_TRUE(media_stop.is_raised());
-  EXPECT_FALSE(stop.is_raised());
+  EXPECT_TRUE(stop.is_raised());
   EXPECT_TRUE(events.try_take().has_value()) << "the queue ends with its sender";
   const json::Value next = status();
   EXPECT_FALSE(*next["control"].boolean());
@@ -292,7 +277,6 @@ TEST_F(Status, another_main_session_begins_without_anything_of_the_last) {
   EXPECT_TRUE(next["peer_features"].array()->empty());
 
   register_change([](EngineSharedState& shared) { shared.status.session.reset(); });
-  EXPECT_TRUE(stop.is_raised());
   const json::Value none = status();
   EXPECT_FALSE(*none["sharing"].boolean());
   EXPECT_TRUE(none["consent"].is_null());

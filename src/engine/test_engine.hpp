@@ -48,7 +48,7 @@ protected:
       SessionEntry& entry = *find_session_entry(shared.sessions, id);
       entry.session = Uuid::random();
       entry.phase = Phase::active;
-      entry.link.media_stop.emplace();
+      entry.link.stop.emplace();
       entry.link.session = new_session(*entry.session);
       entry.video->begin_video_delivery(*entry.session);
     });

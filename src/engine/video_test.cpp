@@ -154,9 +154,8 @@ TEST_F(Video, goes_on_when_the_media_connection_is_replaced) {
       return failure.what();
     }
   };
-  constexpr const char* stopped = "This video session has stopped";
   EXPECT_EQ(refusal(picture(7)), "");
-  EXPECT_EQ(refusal(from_next_stream(1)), stopped);
+  EXPECT_EQ(refusal(from_next_stream(1)), "") << "dropped before it is announced";
   delivery_->attach_video_session_alias(session_, next_stream);
   EXPECT_EQ(refusal(picture(8)), "") << "both deliver for a while";
   EXPECT_EQ(next().sequence(), 8u);
@@ -164,7 +163,9 @@ TEST_F(Video, goes_on_when_the_media_connection_is_replaced) {
   EXPECT_EQ(refusal(picture(9)), "") << "a refused record changes nothing";
   EXPECT_EQ(refusal(from_next_stream(1)), "");
   EXPECT_EQ(next().sequence(), 10u);
-  EXPECT_EQ(refusal(picture(10)), stopped);
+  EXPECT_TRUE(delivery_->is_replaced(session_));
+  EXPECT_EQ(refusal(picture(10)), "");
+  EXPECT_EQ(next().record, "") << "dropped after it was replaced";
   EXPECT_EQ(refusal(from_next_stream(2)), "");
   EXPECT_EQ(next().sequence(), 11u);
 }
@@ -172,7 +173,7 @@ TEST_F(Video, goes_on_when_the_media_connection_is_replaced) {
 TEST_F(Video, ends_with_its_session) {
   const std::pair<const char*, Change> ends[] = {
       {"registration stops", [](EngineSharedState& shared) { shared.stopping.raise(); }},
-      {"connection lost", [](EngineSharedState& shared) { shared.sessions[0].link.media_stop->raise(); }},
+      {"connection lost", [](EngineSharedState& shared) { shared.sessions[0].link.stop->raise(); }},
       {"closed", [](EngineSharedState& shared) { close_session_entry(shared.sessions[0], "Bye"); }},
   };
   for (const auto& [what, end] : ends) {
@@ -195,20 +196,15 @@ TEST_F(Video, can_be_closed_for_good) {
   EXPECT_THROW(delivery_->begin_video_delivery(session_), EngineError);
 }
 
-TEST_F(Video, comes_from_the_main_session_when_the_list_has_none_of_that_id) {
-  const Uuid main = Uuid::random();
-  EXPECT_EQ(next(false, main.text()).error, "");
+TEST_F(Video, there_is_none_of_a_session_that_this_computer_hosts) {
+  const Uuid hosted = Uuid::random();
   change([&](EngineSharedState& shared) {
-    shared.status.session = main;
+    shared.status.session = hosted;
     shared.status.phase = Phase::active;
   });
-  EXPECT_EQ(next(false, main.text()).error, "Video is closed");
-  change([&](EngineSharedState& shared) {
-    shared.video = std::make_shared<VideoDeliveryState>();
-    shared.video->begin_video_delivery(main);
-    shared.video->store_latest_video_picture(build_raw_frame_record(main, 1, 0, picture_of(2, 2, 9)));
-  });
-  EXPECT_EQ(next(false, main.text()).magic(), "ZRF2");
+  const Received none = next(false, hosted.text());
+  EXPECT_EQ(none.error, "");
+  EXPECT_EQ(none.record, "");
 }
 
 }  // namespace

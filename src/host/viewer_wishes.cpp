@@ -138,7 +138,7 @@ async::Awaitable<> follow_viewer_wishes(LiveConnection connection) {
                          [actions](BytesView record) { actions->act(as_text(record).substr(action_prefix.size())); });
   while (const auto room = co_await offered_rooms.receive()) {
     co_await connection.update(
-        [&](const session::RunningSession& session) { session.view.meeting_offer = {Uuid::random(), *room}; });
+        [&](const session::SessionPlace& session) { session.view.meeting_offer = {Uuid::random(), *room}; });
   }
 }
 

@@ -77,16 +77,12 @@ async::Awaitable<> check_account(const RegistrationState& state, const PeerSessi
 async::Awaitable<> show_accepted(const RegistrationState& state, const PeerSessionRecord& record) {
   constexpr const char* message = "Connection accepted; setting up secure channel…";
   co_await state.update([&](EngineSharedState& shared) {
-    if (record.is_host) {
-      shared.status.phase = Phase::negotiating;
-      shared.status.message = message;
-      shared.link.session = record.session;
-    } else if (SessionEntry* entry = find_session_entry(shared.sessions, record.peer_id)) {
-      entry->phase = Phase::negotiating;
-      entry->message = message;
-      entry->reconnect_failed = false;
-      entry->link.session = record.session;
-    }
+    const auto place = shared.find_session(record.peer_id);
+    if (!place) return;
+    place->view.phase = Phase::negotiating;
+    place->view.message = message;
+    place->condition.reconnect_failed = false;
+    place->link.session = record.session;
   });
 }
 

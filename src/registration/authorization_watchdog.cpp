@@ -14,8 +14,7 @@ using session::Phase;
 constexpr const char* expired = "Connection authorization expired; reconnecting…";
 
 void show_expiry(EngineSharedState& shared) {
-  if (shared.link.media_stop) shared.link.media_stop->raise();
-  if (shared.video) shared.video->reset_video_delivery();
+  if (shared.link.stop) shared.link.stop->raise();
   close_all_sessions(shared.sessions, expired);
   const Phase phase = shared.status.phase;
   if (phase == Phase::negotiating || phase == Phase::incoming || phase == Phase::outgoing || phase == Phase::active) {

@@ -37,9 +37,9 @@ async::Awaitable<> ask_again_or_end(RegistrationState& state, Uuid session_id, s
   co_await fail_outgoing_session(state.registration, record->peer_id, std::move(message));
 }
 
-async::Awaitable<> colleague_has_left(RegistrationState& state, PeerSessionRecord record, const std::string* reason) {
+async::Awaitable<> colleague_has_left(RegistrationState& state, PeerSessionRecord record, std::string sentence) {
   co_await stop_session(state, record);
-  if (reason != nullptr) print_diagnostic_line("colleague session ended: " + *reason);
+  if (!sentence.empty()) print_diagnostic_line("colleague session ended: " + sentence);
   co_await show_colleagues(state);
 }
 
@@ -70,7 +70,7 @@ async::Awaitable<> begin_side_switch(RegistrationState& state, Uuid session_id) 
 
 /// Whether pictures still pass, although one side has lost the service.
 async::Awaitable<bool> goes_on_alone(const RegistrationState& state, const PeerSessionRecord& record) {
-  if (record.stop_requested || record.link.flags.media_down.is_raised()) co_return false;
+  if (record.stop_requested || record.link.flags.broken.is_raised()) co_return false;
   if (!co_await is_shown_as_active(state, record)) co_return false;
   platform::append_log_line("signaling",
                             fmt::format("session={} {} — keeping session alive", record.peer_id.text(),
@@ -89,18 +89,20 @@ bool is_coming_back(const RegistrationState& state, const PeerSessionRecord& rec
 }  // namespace
 
 async::Awaitable<> handle(RegistrationState& state, command::PeerEnded command) {
-  if (command.reason && co_await give_up_renewal(state, command.session, *command.reason)) co_return;
+  const bool was_told = command.ending.cause == session::Ending::Cause::told;
+  std::string& sentence = command.ending.sentence;
+  if (!was_told && co_await give_up_renewal(state, command.session, sentence)) co_return;
   if (state.line.main_session) drop_previous_peer_link(*state.line.main_session, command.session);
   for (PeerSessionRecord& record : state.line.further_sessions) drop_previous_peer_link(record, command.session);
 
   if (auto colleague = state.take_colleague(command.session)) {
-    co_return co_await colleague_has_left(state, std::move(*colleague), command.reason ? &*command.reason : nullptr);
+    co_return co_await colleague_has_left(state, std::move(*colleague), sentence);
   }
   PeerSessionRecord* record = state.line.find_connection(command.session);
   if (record == nullptr) co_return;
-  std::string message = command.reason.value_or("Session closed; ready for a new connection");
+  std::string message = was_told ? "Session closed; ready for a new connection" : std::move(sentence);
   if (record->stop_requested) message = session_closed_message(CloseReason::requested);
-  const bool comes_back = command.reason && can_come_back(state, *record);
+  const bool comes_back = !was_told && can_come_back(state, *record);
   co_await stop_session(state, *record);
   if (comes_back) {
     co_await ask_again_or_end(state, command.session, std::move(message));
@@ -133,7 +135,7 @@ async::Awaitable<> handle(RegistrationState& state, server::Closed message) {
   const std::string text = session_closed_message(message.reason);
   const bool has_broken_off =
       record->is_launched() &&
-      (is_lost || (message.reason == CloseReason::requested && record->link.flags.media_down.is_raised()));
+      (is_lost || (message.reason == CloseReason::requested && record->link.flags.broken.is_raised()));
   // Whoever saw the screen until now was sent away by somebody there.
   const bool was_let_in = message.reason == CloseReason::requested && co_await is_shown_as_active(state, *record);
   const bool is_refused = !was_let_in && is_coming_back(state, *record, message.reason);

@@ -9,6 +9,7 @@ using namespace std::chrono_literals;
 using session::EngineSharedState;
 using session::Phase;
 using wire::CloseReason;
+using Cause = session::Ending::Cause;
 
 constexpr const char* asks_again = "Reconnecting… the computer went away; asking again";
 
@@ -65,7 +66,7 @@ TEST_F(Closing, means_what_the_reason_and_the_session_say) {
   const auto as_it_is = [](Record&) {};
   const auto unattended = [&](Record&) { state.line.remembered_codes[front_desk].unattended = true; };
   const auto attended = [&](Record&) { state.line.remembered_codes[front_desk]; };
-  const auto without_picture = [](Record& record) { record.link.flags.media_down.raise(); };
+  const auto without_picture = [](Record& record) { record.link.flags.broken.raise(); };
   const auto identified = [](Record& record) { record.peer_ticket.emplace(); };
   const auto stopped = [](Record& record) { record.request_peer_stop(); };
   const auto both = [](auto one, auto other) { return [=](Record& record) { one(record), other(record); }; };
@@ -119,17 +120,18 @@ TEST_F(Closing, means_what_the_reason_and_the_session_say) {
 }
 
 TEST_F(Closing, is_told_by_the_connection_itself) {
-  constexpr const char* failure = "The peer connection failed";
+  const std::string failure = "The peer connection failed";
+  const session::Ending broken{Cause::broken, failure};
   const struct {
     const char* name;
     bool is_unattended, is_stopped_here;
-    std::optional<std::string> reason;
+    session::Ending ending;
     std::string expected, said;
   } cases[] = {
       {"told to end", false, false, {}, "Session closed; ready for a new connection", "close "},
-      {"failed", false, false, failure, failure, "close "},
-      {"failed where nobody has to agree", true, false, failure, asks_again, "close "},
-      {"stopped here", true, true, failure, "Session closed: Requested", ""},
+      {"failed", false, false, broken, failure, "close "},
+      {"failed where nobody has to agree", true, false, broken, asks_again, "close "},
+      {"stopped here", true, true, broken, "Session closed: Requested", ""},
   };
   for (const auto& one : cases) {
     for (const bool is_host : {true, false}) {
@@ -137,7 +139,7 @@ TEST_F(Closing, is_told_by_the_connection_itself) {
       if (one.is_unattended) state.line.remembered_codes[front_desk].unattended = true;
       if (one.is_stopped_here) record.request_peer_stop();
       said(state);
-      run(handle(state, command::PeerEnded{one.reason, session}));
+      run(handle(state, command::PeerEnded{one.ending, session}));
       const bool comes_back = one.expected == asks_again && is_host;
       EXPECT_EQ(outcome(), comes_back ? failure : one.expected) << one.name << is_host;
       EXPECT_EQ(said(state), one.said) << one.name << is_host;
@@ -152,7 +154,7 @@ TEST_F(Closing, of_a_new_connection_leaves_the_one_before) {
   run(handle(state, server::Closed{renewed, CloseReason::disconnected}));
   EXPECT_EQ(outcome(), "goes on");
   start_peer_link_handover(record, renewed, state.now().instant);
-  run(handle(state, command::PeerEnded{"failed", renewed}));
+  run(handle(state, command::PeerEnded{{Cause::broken, "failed"}, renewed}));
   EXPECT_EQ(outcome(), "goes on");
 
   // The person at the host may have ended the session just then, and wants nobody back.
@@ -160,7 +162,7 @@ TEST_F(Closing, of_a_new_connection_leaves_the_one_before) {
   start_peer_link_handover(record, renewed, state.now().instant);
   run(handle(state, server::Closed{renewed, CloseReason::requested}));
   EXPECT_EQ(outcome(), "goes on");
-  run(handle(state, command::PeerEnded{"failed", session}));
+  run(handle(state, command::PeerEnded{{Cause::broken, "failed"}, session}));
   EXPECT_EQ(outcome(), "failed");
 }
 
@@ -184,9 +186,9 @@ TEST_F(Closing, of_a_connection_that_was_replaced_leaves_a_session_that_waits_fo
   session = Uuid::random();
   start_peer_link_handover(record, session, state.now().instant);
   state.resumed_sessions.push_back({session, state.now().instant});
-  EXPECT_FALSE(run(handle_held_command(state, command::PeerEnded{std::nullopt, before})));
+  EXPECT_FALSE(run(handle_held_command(state, command::PeerEnded{{}, before})));
   EXPECT_EQ(outcome(), "goes on");
-  EXPECT_TRUE(run(handle_held_command(state, command::PeerEnded{std::nullopt, session})));
+  EXPECT_TRUE(run(handle_held_command(state, command::PeerEnded{{}, session})));
   EXPECT_EQ(outcome(), "The session ended while the connection service restarted");
 }
 

@@ -30,7 +30,6 @@ session::PeerSessionStart prepare_connection(RegistrationState& state, PeerSessi
           .replaced = record.previous_link ? std::optional(record.previous_link->flags) : std::nullopt,
           .binding = *std::exchange(record.binding, std::nullopt),
           .identity = registration.identity,
-          .video = record.is_host ? registration.video : nullptr,
           .registration = registration.commands,
           .signals = std::move(signals.receiver),
           .ice_servers = std::move(lease.servers),

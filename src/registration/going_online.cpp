@@ -114,7 +114,6 @@ async::Awaitable<> start_registration(session::EngineCore core, RegistrationMode
   shared->commands = commands;
   shared->registered_as = kind;
   if (const auto* host = std::get_if<mode::SupportHost>(&mode)) shared->support_enrollment = host->enrollment;
-  shared->video = std::make_shared<session::VideoDeliveryState>();
   shared->status = first_status(mode, std::move(display));
   Registration registration{.core = core,
                             .generation = shared->generation,
@@ -125,8 +124,7 @@ async::Awaitable<> start_registration(session::EngineCore core, RegistrationMode
                             .turn = std::move(turn),
                             .endpoints = std::move(endpoints),
                             .force_relay = config.relay_only,
-                            .commands = std::move(commands),
-                            .video = shared->video};
+                            .commands = std::move(commands)};
   shared->supervisor = async::spawn(co_await boost::asio::this_coro::executor,
                                     registration_task(std::move(registration), std::move(receiver)));
 }

@@ -12,9 +12,8 @@ constexpr std::chrono::seconds ten_years(315'360'000);
 
 /// The new connection stops the one before when it takes over.
 bool can_go_back(const PeerSessionRecord& record) {
-  if (record.stop_requested || record.is_stopped() || !record.previous_link) return false;
-  const session::ConnectionFlags& before = record.previous_link->flags;
-  return !before.stop.is_raised() && !before.done.is_raised();
+  return !record.stop_requested && !record.is_stopped() && record.previous_link &&
+         record.previous_link->flags.may_carry();
 }
 
 PeerSessionRecord* find_renewing(SessionLine& line, const Uuid& session_id) {

@@ -50,6 +50,7 @@ public:
 private:
   using Start = std::shared_ptr<session::PeerSessionStart>;
   using Count = std::shared_ptr<std::atomic<int>>;
+  using Cause = session::Ending::Cause;
 
   async::StopFlag network() {
     const std::lock_guard lock(mutex_);
@@ -85,36 +86,37 @@ private:
     return connections[connection];
   }
 
-  static async::Awaitable<> carry(const Start& start, async::StopFlag broken) {
+  static async::Awaitable<session::Ending> carry(const Start& start, async::StopFlag broken) {
     co_await meet(start);
     if (start->replaced) start->replaced->stop.raise();
     co_await update_running_session(start->core, start->generation, start->session->facts.peer_id,
-                                    [](const session::RunningSession& session) {
+                                    [](const session::SessionPlace& session) {
                                       session.view.phase = session::Phase::active;
                                       session.view.message = "Connected";
                                       session.view.peer_features = {"join", "switch"};
                                     });
     auto ready = co_await async::race(start->flags.stop, start->session->ended(), broken, goodbye_of(start->binding));
-    if (ready.index() < 2) co_return;
+    if (ready.index() < 2) co_return session::Ending();
+    constexpr const char* sentence = "The peer connection failed";
     if (ready.index() == 2) {
-      start->flags.media_down.raise();
-    } else if ((co_await async::race(start->flags.stop, start->session->ended(), async::after(std::chrono::seconds(1))))
-                   .index() < 2) {
-      co_return;  // the service has said so, too
+      start->flags.broken.raise();
+      co_return session::Ending{Cause::broken, sentence};
     }
-    throw EngineError("The peer connection failed");
+    const auto told =
+        co_await async::race(start->flags.stop, start->session->ended(), async::after(std::chrono::seconds(1)));
+    co_return told.index() < 2 ? session::Ending() : session::Ending{Cause::peer_left, sentence};
   }
 
   static async::Awaitable<> run(Start start, async::StopFlag broken, std::shared_ptr<void> /*runs*/) {
     session::command::PeerEnded end{.session = start->session_id};
     try {
-      co_await carry(start, broken);
+      end.ending = co_await carry(start, broken);
     } catch (const std::exception& error) {
-      end.reason = error.what();
+      end.ending = {Cause::broken, error.what()};
     }
     goodbye_of(start->binding).raise();
-    const bool goes_on = end.reason && start->replaced && !start->replaced->done.is_raised();
-    if (!start->flags.hold_end.get() && !goes_on) start->session->end();
+    const auto other = session::other_connection(start->flags, start->replaced);
+    if (session::ends_session(end.ending.cause, other)) start->session->end();
     start->flags.done.raise();
     co_await start->registration.send(std::move(end));
   }

@@ -143,7 +143,7 @@ TEST_F(Refusals, of_a_session_that_has_ended_meanwhile_touch_nothing_else) {
   };
   const Uuid ended = hold(now - 2s);
   const Uuid other = hold(now - 1s);
-  run(handle_held_command(state, session::command::PeerEnded{std::nullopt, ended}));
+  run(handle_held_command(state, session::command::PeerEnded{{}, ended}));
   EXPECT_EQ(refuse(ServiceErrorCode::unavailable), "");
   EXPECT_TRUE(state.line.find_connection(other));
   refuse(ServiceErrorCode::unavailable);

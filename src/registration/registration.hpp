@@ -25,7 +25,6 @@ struct Registration {
   std::vector<net::Url> endpoints;                  // of the connection service; at least one
   bool force_relay = false;                         // sessions of this deployment never connect directly
   session::RegistrationQueue commands;
-  std::shared_ptr<session::VideoDeliveryState> video;  // of the session that this computer hosts
 };
 
 }  // namespace zelto::registration

@@ -31,7 +31,6 @@ protected:
       registration.core.peers = peers;
       registration.identity = std::make_shared<account::IdentityCell>(key_of(name));
       registration.commands = queue_.sender;
-      registration.video = std::make_shared<session::VideoDeliveryState>();
       sign_in();
     }
     ~Computer() {
@@ -119,7 +118,6 @@ protected:
         shared.status.phase = session::Phase::ready;
         shared.status.host = identity.connection_id;
         shared.commands = registration.commands;
-        shared.video = registration.video;
       });
     }
 

@@ -23,7 +23,7 @@ void show_session(session::SessionView& view, session::SessionLink& link, const 
   view.peer_features.clear();
   link.close_queues();
   link.session = record.session;
-  link.stop = link.media_stop = record.stop.flag();
+  link.stop = record.stop.flag();
   link.renewal_not_before = SteadyClock::now() + between_renewals;
 }
 
@@ -31,7 +31,6 @@ void show_hosted_session(EngineSharedState& shared, const PeerSessionRecord& rec
   shared.status.session = record.peer_id;
   shared.follow_session_change();
   show_session(shared.status, shared.link, record);
-  if (shared.video) shared.video->begin_video_delivery(record.peer_id);
 }
 
 void show_requested_session(EngineSharedState& shared, const PeerSessionRecord& record, const Uuid& id) {

@@ -11,8 +11,8 @@ async::Awaitable<> send_clipboard(EngineCore core, Uuid session, bool push) {
   auto [reply, answer] = async::make_one_shot<ClipboardRequest::Answer>();
   {
     const auto shared = co_await core.shared->lock();
-    const auto viewed = shared->find_viewed_session(session);
-    require(viewed && viewed->view.clipboard, "The host has not granted active clipboard access");
+    SessionEntry* const viewed = shared->find_watched_session(session);
+    require(viewed != nullptr && viewed->clipboard, "The host has not granted active clipboard access");
     require(static_cast<bool>(viewed->link.clipboard), "Clipboard transport is closed");
     const async::Sent sent =
         viewed->link.clipboard.try_send(ClipboardRequest{push, SteadyClock::now() + 125s, std::move(reply)});

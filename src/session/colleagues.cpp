@@ -9,12 +9,6 @@
 namespace zelto::session {
 namespace {
 
-/// Which computer the session shows.
-std::optional<std::uint32_t> host_of(EngineSharedState& shared, const Uuid& session) {
-  const SessionEntry* const entry = find_session_entry(shared.sessions, session);
-  return entry != nullptr ? entry->peer : shared.status.peer;
-}
-
 void forget_invitation(EngineStatus& status, const Uuid& id) {
   std::erase_if(status.invitations, [&](const Invitation& invitation) { return invitation.invitation == id; });
 }
@@ -27,13 +21,13 @@ async::Awaitable<> invite_colleague(const EngineCore& core, Uuid session, std::o
   require(!device || backend::is_connection_id(*device), "Enter a nine-digit Remote ID");
 
   const auto shared = co_await core.shared->lock();
-  const auto viewed = shared->find_viewed_session(session);
-  require(viewed && viewed->view.session && !viewed->view.joined_session && viewed->view.peer_offers("join"),
+  const SessionEntry* const viewed = shared->find_watched_session(session);
+  require(viewed != nullptr && viewed->session && !viewed->joined_session && viewed->peer_offers("join"),
           "Colleagues can be invited into a running session you started");
-  require(!device || device != host_of(*shared, session), "This is the computer you are helping");
-  require(!viewed->view.switched,
+  require(!device || device != viewed->peer, "This is the computer you are helping");
+  require(!viewed->switched,
           "Colleagues can be invited after switching back: right now you are viewing the technician's screen");
-  post_registration_command(*shared, command::InviteColleague{device, *viewed->view.session, user, control});
+  post_registration_command(*shared, command::InviteColleague{device, *viewed->session, user, control});
   shared->status.invite_message = "Sending the invitation";
 }
 

@@ -2,24 +2,26 @@
 
 namespace zelto::session {
 
-std::optional<ActiveSession> EngineSharedState::find_active_session(const Uuid& id) {
-  if (stopping.is_raised()) return std::nullopt;
-  if (SessionEntry* entry = find_session_entry(sessions, id)) {
-    return session_entry_is_active(*entry) ? std::optional<ActiveSession>({*entry, entry->link}) : std::nullopt;
+std::optional<SessionPlace> EngineSharedState::find_session(const Uuid& id) {
+  if (SessionEntry* const entry = find_session_entry(sessions, id)) {
+    return SessionPlace{*entry, *entry, entry->link, entry};
   }
-  const bool runs = status.session == id && status.phase == Phase::active && !link.has_stopped_media();
-  return runs ? std::optional<ActiveSession>({status, link}) : std::nullopt;
+  return status.session == id ? std::optional<SessionPlace>({status, status, link, nullptr}) : std::nullopt;
 }
 
-std::optional<ActiveSession> EngineSharedState::find_viewed_session(const Uuid& id) {
+std::optional<SessionPlace> EngineSharedState::find_active_session(const Uuid& id) {
+  const auto found = find_session(id);
+  const bool runs = found && !stopping.is_raised() && found->view.phase == Phase::active && !found->link.is_stopped();
+  return runs ? found : std::nullopt;
+}
+
+SessionEntry* EngineSharedState::find_watched_session(const Uuid& id) {
   const auto found = find_active_session(id);
-  return found && &found->link == &link && status.sharing ? std::nullopt : found;
+  return found ? found->watched : nullptr;
 }
 
 void EngineSharedState::end_registration(std::string_view message) {
   commands = {};
-  if (video) video->close_video_delivery();
-  video.reset();
   link.close();
   link = {};
   linked_session.reset();
@@ -31,15 +33,12 @@ void EngineSharedState::follow_session_change() {
   linked_session = status.session;
 
   link.close_queues();
-  if (link.media_stop) link.media_stop->raise();
-  link.media_stop.reset();
-  if (video) video->reset_video_delivery();
+  if (link.stop) link.stop->raise();
+  link.stop.reset();
   status.revoke_grants();
   status.peer_features.clear();
   if (status.session) return;
 
-  if (link.stop) link.stop->raise();
-  link.stop.reset();
   link.session.reset();
   link.renewal_not_before.reset();
   status.colleagues.clear();

@@ -15,16 +15,18 @@ namespace zelto::session {
 /// As what this computer is registered.
 enum class RegistrationKind { attended, startup_host, support_host };
 
-/// A running session, on either side of it.
-struct ActiveSession {
+/// A session of this computer: one that it watches stands in the list, the one that it hosts in the status.
+struct SessionPlace {
   SessionView& view;
+  SessionCondition& condition;
   SessionLink& link;
+  SessionEntry* watched;  // none for the one that is hosted
 };
 
 /// What the commands, the registration and the sessions of one engine share. Its lock is never held while waiting for a
 /// queue, an answer or a picture.
 struct EngineSharedState {
-  EngineStatus status;  // with the main session in it; those that this computer asked for stand in the list
+  EngineStatus status;  // with the session that this computer hosts; those that it asked for stand in the list
   SessionRegistry sessions;
 
   std::uint64_t generation = 0;                      // counts the registrations
@@ -36,20 +38,21 @@ struct EngineSharedState {
   async::Task<> support_worker;
   async::Cell<bool> cleaning_up{false};  // while this computer goes offline with everything that hung on it
 
-  // What the main session holds. `linked_session` is the one that it belongs to.
+  // What the hosted session holds. `linked_session` is the one that it belongs to.
   std::optional<Uuid> linked_session;
   SessionLink link;
-  std::shared_ptr<VideoDeliveryState> video;  // there while this computer is registered
 
-  /// One of the list or else the main session. Nothing while it does not run.
-  std::optional<ActiveSession> find_active_session(const Uuid& id);
-  /// The same, if this computer shows its picture.
-  std::optional<ActiveSession> find_viewed_session(const Uuid& id);
+  /// By either of its ids, whatever its state.
+  std::optional<SessionPlace> find_session(const Uuid& id);
+  /// Nothing while it does not run.
+  std::optional<SessionPlace> find_active_session(const Uuid& id);
+  /// One that runs and whose picture is shown here.
+  SessionEntry* find_watched_session(const Uuid& id);
 
   /// Takes the registration out, with all its sessions. The status is left to the caller.
   void end_registration(std::string_view message);
 
-  /// Gives up what belonged to the main session when the status holds another one now, or none.
+  /// Gives up what belonged to the hosted session when the status holds another one now, or none.
   void follow_session_change();
 };
 

@@ -30,26 +30,22 @@ bool needs_no_control(const wire::InputEvent& event) {
 
 /// At once, since the line to the host may be stuck.
 void close_own_microphone(EngineSharedState& shared, const Uuid& id) {
-  const auto session = shared.find_viewed_session(id);
-  if (session && session->link.session) session->link.session->part<ViewerChoices>()->voice.set(false);
+  const SessionEntry* const session = shared.find_watched_session(id);
+  if (session != nullptr && session->link.session) session->link.session->part<ViewerChoices>()->voice.set(false);
 }
 
 /// Nothing when the host takes no such event from here now.
 std::optional<async::QueueSender<InputRequest>> find_input_queue(EngineSharedState& shared, const Uuid& id,
                                                                  const wire::InputEvent& event) {
-  const auto session = shared.find_viewed_session(id);
-  if (!session || (!session->view.control && !needs_no_control(event))) return std::nullopt;
+  const SessionEntry* const session = shared.find_watched_session(id);
+  if (session == nullptr || (!session->control && !needs_no_control(event))) return std::nullopt;
   require(static_cast<bool>(session->link.input), "The input transport is closed");
   return session->link.input;
 }
 
 async::Awaitable<> remember_display(const EngineCore& core, const Uuid& session, std::uint16_t display) {
   const auto shared = co_await core.shared->lock();
-  if (SessionEntry* entry = find_session_entry(shared->sessions, session)) {
-    entry->display = display;
-  } else if (shared->status.session == session) {
-    shared->status.display = display;
-  }
+  if (SessionEntry* const entry = find_session_entry(shared->sessions, session)) entry->display = display;
 }
 
 }  // namespace

@@ -50,7 +50,7 @@ struct LiveConnection {
   }
 
   /// Changes what the application sees of the session, or how it reaches it.
-  async::Awaitable<bool> update(std::function<void(const RunningSession&)> change) const {
+  async::Awaitable<bool> update(std::function<void(const SessionPlace&)> change) const {
     return update_running_session(core, generation, session->facts.peer_id, std::move(change));
   }
 };

@@ -6,9 +6,9 @@
 #include <vector>
 
 #include "account/identity_cell.hpp"
-#include "async/cell.hpp"
 #include "async/queue.hpp"
 #include "async/stop_flag.hpp"
+#include "session/ending.hpp"
 #include "session/engine_core.hpp"
 #include "session/registration_command.hpp"
 #include "session/session.hpp"
@@ -17,14 +17,6 @@
 #include "wire/signal.hpp"
 
 namespace zelto::session {
-
-/// What the registration and one connection of a session tell each other while the connection lives. Copies share it.
-struct ConnectionFlags {
-  async::StopFlag stop;               // the connection is to end
-  async::Cell<bool> hold_end{false};  // while set, the end of the connection is not the end of the session
-  async::StopFlag done;               // nothing of the connection is left
-  async::StopFlag media_down;         // no picture comes by it any more
-};
 
 struct PeerSessionStart;
 

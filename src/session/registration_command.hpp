@@ -10,6 +10,7 @@
 #include "base/secret.hpp"
 #include "base/uuid.hpp"
 #include "session/decision.hpp"
+#include "session/ending.hpp"
 #include "session/maintenance_result.hpp"
 #include "wire/service_records.hpp"
 #include "wire/signal.hpp"
@@ -85,9 +86,9 @@ struct PeerSignal {
   wire::Signal payload;
 };
 
-/// A connection is over, for the reason or as intended.
+/// A connection is over.
 struct PeerEnded {
-  std::optional<std::string> reason;
+  Ending ending;
   Uuid session;
 };
 

@@ -6,17 +6,10 @@
 
 namespace zelto::session {
 
-/// A session as the application sees and reaches it: one of the list, or the main session.
-struct RunningSession {
-  SessionView& view;
-  SessionCondition& condition;
-  SessionLink& link;
-  SessionEntry* entry;  // none for the main session
-};
-
-/// The way in which a connection changes that. Nothing happens, and the answer is false, when the session is ending, or
-/// when another registration has begun. Never wait for this where a picture would wait.
+/// The way in which a connection changes what the application sees of its session, and how it reaches it. Nothing
+/// happens, and the answer is false, when the session is ending, or when another registration has begun. Never wait for
+/// this where a picture would wait.
 async::Awaitable<bool> update_running_session(const EngineCore& core, std::uint64_t generation, Uuid session,
-                                              std::function<void(const RunningSession&)> change);
+                                              std::function<void(const SessionPlace&)> change);
 
 }  // namespace zelto::session

@@ -15,7 +15,7 @@ bool session_entry_is_active(const SessionEntry& entry) {
 }
 
 bool session_entry_has_ended(const SessionEntry& entry) {
-  return entry.ended || entry.link.has_stopped_media();
+  return entry.ended || entry.link.is_stopped();
 }
 
 void close_session_entry(SessionEntry& entry, std::string_view message) {

@@ -34,22 +34,18 @@ struct ClipboardRequest {
 
 /// How a session is reached from outside, and how it is stopped. Each part is there once the session has got that far.
 struct SessionLink {
-  std::shared_ptr<Session> session;           // what lasts while its connections are replaced
-  std::optional<async::StopFlag> stop;        // ends the session
-  std::optional<async::StopFlag> media_stop;  // ends its media connection
+  std::shared_ptr<Session> session;     // what lasts while its connections are replaced
+  std::optional<async::StopFlag> stop;  // ends the session
   async::QueueSender<InputRequest> input;
   async::QueueSender<ClipboardRequest> clipboard;
   async::QueueSender<wire::drawing::Message> drawing;
   std::optional<Instant> renewal_not_before;
 
-  bool is_stopped() const { return is_raised(stop) || is_raised(media_stop); }
-  bool has_stopped_media() const { return is_raised(media_stop); }
+  bool is_stopped() const { return stop && stop->is_raised(); }
 
   /// Stops the session and takes nothing for it any more.
   void close() {
-    if (session) session->end();
     if (stop) stop->raise();
-    if (media_stop) media_stop->raise();
     close_queues();
   }
   void close_queues() {
@@ -57,9 +53,6 @@ struct SessionLink {
     clipboard = {};
     drawing = {};
   }
-
-private:
-  static bool is_raised(const std::optional<async::StopFlag>& flag) { return flag && flag->is_raised(); }
 };
 
 }  // namespace zelto::session

@@ -1,7 +1,6 @@
 #include "session/session_lookup.hpp"
 
 #include "base/error.hpp"
-#include "session/status_snapshot.hpp"
 
 namespace zelto::session {
 namespace {
@@ -41,15 +40,10 @@ async::Awaitable<std::shared_ptr<Session>> resolve_file_session(const EngineCore
 }
 
 async::Awaitable<std::optional<RecordingTarget>> recording_target(EngineCore core, Uuid session) {
-  {
-    const auto shared = co_await core.shared->lock();
-    if (const SessionEntry* const entry = find_session_entry(shared->sessions, session)) {
-      co_return RecordingTarget{entry->session.value_or(session), entry->phase, entry->received};
-    }
-  }
-  const EngineStatus status = co_await build_remote_status(core);
-  if (status.session != session || status.sharing) co_return std::nullopt;
-  co_return RecordingTarget{session, status.phase, status.received};
+  const auto shared = co_await core.shared->lock();
+  const SessionEntry* const entry = find_session_entry(shared->sessions, session);
+  if (entry == nullptr) co_return std::nullopt;
+  co_return RecordingTarget{entry->session.value_or(session), entry->phase, entry->received};
 }
 
 }  // namespace zelto::session

@@ -15,11 +15,11 @@ SecretText checked_password(SecretText password) {
 SessionView& session_to_switch(EngineSharedState& shared, const Uuid& id) {
   constexpr std::string_view refusal = "Sides can be switched in a running session between two people";
   EngineStatus& status = shared.status;
-  SessionEntry* const entry = find_session_entry(shared.sessions, id);
-  require(entry != nullptr || status.session == id, refusal);
+  const auto found = shared.find_session(id);
+  require(found.has_value(), refusal);
   require(shared.sessions.size() + (status.session ? 1 : 0) == 1, "Close the other sessions before switching sides");
 
-  SessionView& view = entry != nullptr ? static_cast<SessionView&>(*entry) : status;
+  SessionView& view = found->view;
   require(shared.find_active_session(id) && view.session && !view.joined_session && status.colleagues.empty() &&
               view.peer_offers("switch"),
           refusal);
@@ -50,12 +50,12 @@ async::Awaitable<Uuid> request_remote_connection(const EngineCore& core, std::ui
 
 async::Awaitable<> renew_remote_connection(const EngineCore& core, Uuid session) {
   const auto shared = co_await core.shared->lock();
-  const auto viewed = shared->find_viewed_session(session);
-  require(viewed && viewed->view.session, "Only an active remote viewer can renew this connection");
+  SessionEntry* const viewed = shared->find_watched_session(session);
+  require(viewed != nullptr && viewed->session, "Only an active remote viewer can renew this connection");
   const auto& not_before = viewed->link.renewal_not_before;
   require(!not_before || SteadyClock::now() >= *not_before, "Wait 30 seconds between connection renewals");
-  viewed->view.message = "Renewing this accepted connection";
-  post_registration_command(*shared, command::RenewConnection{*viewed->view.session});
+  viewed->message = "Renewing this accepted connection";
+  post_registration_command(*shared, command::RenewConnection{*viewed->session});
 }
 
 async::Awaitable<> ask_again(const EngineCore& core, Uuid session) {

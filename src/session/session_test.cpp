@@ -69,11 +69,10 @@ protected:
     entry().session = Uuid::random();
     entry().phase = Phase::active;
     entry().control = true;
-    entry().link.media_stop.emplace();
+    entry().link.stop.emplace();
     shared_.status.session = main_;
     shared_.status.control = true;
     shared_.link.stop.emplace();
-    shared_.link.media_stop.emplace();
   }
   SessionEntry& entry() { return shared_.sessions[0]; }
 
@@ -89,14 +88,14 @@ TEST_F(StopSession, stops_here_first_and_tells_the_registration) {
   stop_session_entry(shared_, entry().id);
   EXPECT_EQ(told(), entry().session);
   EXPECT_EQ(entry().phase, Phase::closing);
-  EXPECT_TRUE(entry().link.media_stop->is_raised());
+  EXPECT_TRUE(entry().link.stop->is_raised());
   EXPECT_FALSE(entry().control);
   EXPECT_EQ(failure_of([&] { stop_session_entry(shared_, entry().id); }), "This session has already closed");
 
   stop_main_accepted_session(shared_, main_);
   EXPECT_EQ(told(), main_);
   EXPECT_EQ(shared_.status.phase, Phase::closing);
-  EXPECT_TRUE(shared_.link.stop->is_raised() && shared_.link.media_stop->is_raised());
+  EXPECT_TRUE(shared_.link.stop->is_raised());
   EXPECT_FALSE(shared_.status.control);
   EXPECT_EQ(failure_of([&] { stop_main_accepted_session(shared_, entry().id); }), "This session has already closed");
 }

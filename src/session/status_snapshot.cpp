@@ -25,7 +25,6 @@ EngineStatus take_snapshot(EngineSharedState& shared, RecordingRegistry& recordi
   forget_ended_password_session(shared);
   EngineStatus status = shared.status;
   const bool stopping = shared.stopping.is_raised();
-  if (!status.sharing) show_recording(status, recordings);
   status.sessions = collect_agent_session_summaries(shared.sessions, recordings, stopping, now);
   if (const SessionEntry* entry = shown_entry(shared)) {
     apply_session_entry_to_status(status, *std::ranges::find(status.sessions, entry->id, &SessionSnapshot::id));
@@ -34,9 +33,7 @@ EngineStatus take_snapshot(EngineSharedState& shared, RecordingRegistry& recordi
     status.previous_recording = last;
   }
   if (status.support_code_expiry && now.instant >= *status.support_code_expiry) status.support_code.reset();
-  if ((stopping || shared.link.is_stopped()) && status.show_stopped() && shared.video) {
-    shared.video->reset_video_delivery();
-  }
+  if (stopping || shared.link.is_stopped()) status.show_stopped();
   if (session_phase_is_live(status.phase)) status.password_session = status.password_limit.countdown(now);
   return status;
 }

@@ -27,7 +27,6 @@ void stop_session_entry(EngineSharedState& shared, const Uuid& id) {
 void stop_main_accepted_session(EngineSharedState& shared, const Uuid& id) {
   require(shared.status.session == id, already_closed);
   shared.link.close();
-  if (shared.video) shared.video->reset_video_delivery();
   shared.status.revoke_grants();
   shared.status.phase = Phase::closing;
   shared.status.message = stopping;

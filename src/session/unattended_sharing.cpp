@@ -40,7 +40,6 @@ void turn_off(EngineSharedState& shared) {
   status.unattended_enabled = false;
   if (status.unattended_session) {
     shared.link.close();
-    if (shared.video) shared.video->reset_video_delivery();
     status.phase = Phase::closing;
   }
   const bool was_enabling = status.unattended_pending == UnattendedChange::enabling;

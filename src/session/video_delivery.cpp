@@ -117,9 +117,16 @@ bool VideoDeliveryState::video_output_is_compressed() {
   return compressed;
 }
 
+bool VideoDeliveryState::is_replaced(const Uuid& stream) {
+  bool replaced = false;
+  change_unless_failed([&](const Contents& contents, Dropped&) { replaced = contents.is_replaced(stream); });
+  return replaced;
+}
+
 bool VideoDeliveryState::queue_compressed_video_packet(VideoOutput packet) {
   bool keeps_up = true;
   change([&](Contents& contents, Dropped& dropped) {
+    if (contents.is_replaced(packet.stream_id)) return std::string_view();
     const std::string_view refusal = contents.admit_video_output(packet);
     if (!refusal.empty() || !contents.compressed) return refusal;
     const std::size_t bytes = contents.queued_bytes + packet.record.size();
@@ -139,6 +146,7 @@ bool VideoDeliveryState::queue_compressed_video_packet(VideoOutput packet) {
 
 void VideoDeliveryState::store_latest_video_picture(VideoOutput picture) {
   change([&](Contents& contents, Dropped&) {
+    if (contents.is_replaced(picture.stream_id)) return std::string_view();
     const std::string_view refusal = contents.admit_video_output(picture);
     if (refusal.empty()) std::swap(contents.latest_picture, picture.record);
     return refusal;

@@ -31,6 +31,9 @@ public:
   /// Notified when the application has changed that. What it gets next has to begin anew.
   async::Notifier& output_changed() { return output_changed_; }
 
+  /// Whether another connection shows the session's pictures. What this one still brings is dropped.
+  bool is_replaced(const Uuid& stream);
+
   /// False when the application has fallen too far behind. Then all packets are gone, this one too, and the next one
   /// that helps is a keyframe.
   bool queue_compressed_video_packet(VideoOutput packet);
@@ -64,6 +67,9 @@ private:
     bool compressed = false;
 
     bool serves(const Uuid& session) const { return !closed && session_id == session; }
+    bool is_replaced(const Uuid& stream) const {
+      return stream_id && stream_id != stream && pending_stream_id != stream;
+    }
     std::string_view admit_video_output(VideoOutput& output);
   };
 

@@ -189,7 +189,7 @@ async::Awaitable<> send_clipboard_requests(LiveConnection connection) {
     if (const auto* const turn = std::get_if<0>(&ready)) {
       // Also once more, when a newer connection was given up.
       if (*turn == place->number()) {
-        co_await connection.update([&](const session::RunningSession& session) { session.link.clipboard = sender; });
+        co_await connection.update([&](const session::SessionPlace& session) { session.link.clipboard = sender; });
       }
       continue;
     }

@@ -77,7 +77,7 @@ async::Awaitable<> send_drawings(LiveConnection connection) {
     if (const auto* const turn = std::get_if<0>(&ready)) {
       // Also once more, when a newer connection was given up.
       if (*turn == place->number()) {
-        co_await connection.update([&](const session::RunningSession& session) { session.link.drawing = sender; });
+        co_await connection.update([&](const session::SessionPlace& session) { session.link.drawing = sender; });
       }
       continue;
     }

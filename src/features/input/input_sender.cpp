@@ -231,7 +231,7 @@ async::Awaitable<> send_input(LiveConnection connection) {
   }
   const auto line = connection.session->part<InputLine>();
   const auto place = session::ConnectionTurns::enter(line);
-  co_await connection.update([&](const session::RunningSession& session) { session.link.input = line->sender; });
+  co_await connection.update([&](const session::SessionPlace& session) { session.link.input = line->sender; });
   auto turns = line->turns();
   while (true) {
     while (co_await async::take(turns) != place->number()) {

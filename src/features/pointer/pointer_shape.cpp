@@ -54,7 +54,7 @@ async::Awaitable<> show_application(LiveConnection connection) {
   auto changes = shape.changes();
   while (true) {
     const std::string latest = co_await async::take(changes);
-    co_await connection.update([&](const session::RunningSession& session) { session.view.cursor_shape = latest; });
+    co_await connection.update([&](const session::SessionPlace& session) { session.view.cursor_shape = latest; });
   }
 }
 

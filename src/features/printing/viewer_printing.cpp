@@ -58,7 +58,7 @@ async::Awaitable<> receive_print_jobs(session::LiveConnection connection) {
   auto changes = jobs->files().values();
   while (true) {
     const std::vector<std::string> files = co_await async::take(changes);
-    co_await connection.update([&](const session::RunningSession& session) { session.view.print_jobs = files; });
+    co_await connection.update([&](const session::SessionPlace& session) { session.view.print_jobs = files; });
   }
 }
 

@@ -21,7 +21,9 @@ namespace zelto::peer {
 namespace {
 
 using namespace std::chrono_literals;
+using session::Ending;
 using session::PeerSessionStart;
+using Cause = Ending::Cause;
 using Stage = PeerLink::Stage;
 
 constexpr Duration time_to_open = 30s;
@@ -118,38 +120,37 @@ std::string tell_fault(const Uuid& session, std::string_view fault) {
   return "The session ended because of an unexpected fault";
 }
 
-/// Nothing, or why the connection failed.
-async::Awaitable<std::optional<std::string>> carry(PeerLink& link) {
-  std::optional<std::string> reason, fault;
+/// What the end of the connection means, which `failure` was the first to notice.
+async::Awaitable<Ending> judge(const PeerLink& link, std::string failure) {
+  const bool is_replaced = link.start.flags.hold_end.get();
+  const bool peer_left = link.stage == Stage::open && co_await peer_has_left(link);
+  if (peer_left && is_replaced) co_return Ending();
+  if ((peer_left || is_replaced) && co_await is_told_to_end(link)) co_return Ending();
+  co_return Ending{peer_left ? Cause::peer_left : Cause::broken, std::move(failure)};
+}
+
+async::Awaitable<Ending> carry(PeerLink& link) {
+  std::optional<std::string> failure, fault;
   try {
     co_await supervise(link);
   } catch (const EngineError& error) {
-    reason = error.what();
+    failure = error.what();
   } catch (const std::exception& error) {
     fault = error.what();
   }
   co_await async::check_aborted();
-  if (fault) reason = tell_fault(link.start.session_id, *fault);
+  if (fault) failure = tell_fault(link.start.session_id, *fault);
   // At once: a key that the viewer held would go on repeating.
   co_await link.tasks.stop();
-  const auto& flags = link.start.flags;
-  const bool is_replaced = flags.hold_end.get();
-  const bool peer_left = reason && link.stage == Stage::open && co_await peer_has_left(link);
-  if (peer_left && is_replaced) reason.reset();
-  // What fails at the end may be just the first to notice it.
-  if (reason && (peer_left || is_replaced) && co_await is_told_to_end(link)) reason.reset();
-  if (reason && !peer_left) flags.media_down.raise();
+  Ending ending;
+  if (failure) ending = co_await judge(link, std::move(*failure));
+  if (ending.cause == Cause::broken) link.start.flags.broken.raise();
   try {
     co_await close(link.transport);
   } catch (const EngineError& error) {
-    if (!reason) reason = error.what();
+    if (ending.cause == Cause::told) ending = {Cause::broken, error.what()};
   }
-  co_return reason;
-}
-
-/// Whether the connection that this one was to replace still carries the session.
-bool has_other_connection(const std::optional<session::ConnectionFlags>& replaced) {
-  return replaced && !replaced->stop.is_raised() && !replaced->done.is_raised();
+  co_return ending;
 }
 
 async::Awaitable<> report_end(session::RegistrationQueue registration, const session::Session& session,
@@ -166,27 +167,29 @@ async::Awaitable<> run_connection(PeerSessionStart start, std::optional<Prepared
   const session::ConnectionFlags flags = start.flags;
   const auto replaced = start.replaced;
   const session::RegistrationQueue registration = start.registration;
-  session::command::PeerEnded end{.session = start.session_id};
+  const Uuid id = start.session_id;
+  Ending ending;
 
   if (!flags.stop.is_raised() && session->may_continue()) {
     std::optional<std::string> fault;
     try {
       const auto link = co_await begin(std::move(start), std::move(prepared));
-      end.reason = co_await carry(*link);
+      ending = co_await carry(*link);
     } catch (const EngineError& error) {
-      end.reason = error.what();
+      ending = {Cause::broken, error.what()};
     } catch (const std::exception& error) {
       fault = error.what();
     }
     co_await async::check_aborted();
-    if (fault) end.reason = tell_fault(end.session, *fault);
-    log_beside("peer", end.reason ? fmt::format("session={} ended with error: {}", end.session.text(), *end.reason)
-                                  : fmt::format("session={} ended cleanly", end.session.text()));
+    if (fault) ending = {Cause::broken, tell_fault(id, *fault)};
+    log_beside("peer", ending.cause == Cause::told
+                           ? fmt::format("session={} ended cleanly", id.text())
+                           : fmt::format("session={} ended with error: {}", id.text(), ending.sentence));
   }
-  if (!flags.hold_end.get() && !(end.reason && has_other_connection(replaced))) session->end();
+  if (ends_session(ending.cause, other_connection(flags, replaced))) session->end();
   if (session->ended().is_raised()) session->part<MirrorTurns>()->close();
   flags.done.raise();
-  co_await report_end(registration, *session, std::move(end));
+  co_await report_end(registration, *session, {std::move(ending), id});
 }
 
 }  // namespace zelto::peer

@@ -72,7 +72,7 @@ async::Awaitable<> apply_permissions(const session::LiveConnection& connection) 
   }
   // Colleagues of a host have no entry of their own.
   if (facts.is_host && facts.is_colleague) co_return;
-  const bool is_known = co_await connection.update([&](const session::RunningSession& session) {
+  const bool is_known = co_await connection.update([&](const session::SessionPlace& session) {
     session.view.control = grant.control;
     session.view.clipboard = grant.clipboard;
     session.view.files = grant.files;

@@ -107,7 +107,7 @@ public:
   /// Why a connection ended; empty when it was told to.
   std::string reason_of_end(PlayedConnection& connection) const {
     auto end = run(connection.end.receive());
-    return end ? end->reason.value_or("") : "nothing was said";
+    return end ? end->ending.sentence : "nothing was said";
   }
 
 private:

@@ -10,13 +10,13 @@ namespace zelto::peer {
 /// Shows the application that the session runs, with a sentence for its person and the number of pictures that came.
 inline async::Awaitable<> show_active(const session::LiveConnection& connection, std::string_view message,
                                       std::uint64_t pictures = 0) {
-  co_await connection.update([&](const session::RunningSession& session) {
+  co_await connection.update([&](const session::SessionPlace& session) {
     session.view.phase = session::Phase::active;
     session.view.message = message;
     session.view.peer_features = connection.peer_capabilities;
     session.view.control_pending = !session.view.control_known;
     session.view.received = pictures;
-    if (session.entry != nullptr) update_received_pictures(*session.entry, pictures);
+    if (session.watched != nullptr) update_received_pictures(*session.watched, pictures);
   });
 }
 

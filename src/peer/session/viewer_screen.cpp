@@ -32,16 +32,13 @@ async::Awaitable<> ViewerScreen::show(async::QueueReceiver<rtc::RemoteTrack> tra
   is_compressed_ = delivery_->video_output_is_compressed();
   needs_keyframe_ = is_compressed_;
   auto replacements = flags_.hold_end.changes();
-  bool is_replaced = false;
   while (true) {
     VideoUnit unit = co_await video_->next_unit();
     follow_output();
-    const bool had_successor = flags_.hold_end.get();
     if (replacements.try_take() == false) {
       // The connection that was to take over has been given up.
       delivery_->attach_video_session_alias(session_, stream_);
       needs_keyframe_ |= is_compressed_;
-      is_replaced = false;
     }
     if (needs_keyframe_ && !starts_stream(unit)) {
       video_->request_key_frame();
@@ -53,13 +50,9 @@ async::Awaitable<> ViewerScreen::show(async::QueueReceiver<rtc::RemoteTrack> tra
       picture = co_await video_->decode(std::move(unit));
       if (!picture) continue;
     }
-    if (is_replaced) continue;
-    try {
-      picture ? show_picture(std::move(*picture)) : pass_on(unit);
-    } catch (const EngineError&) {
-      if (!had_successor && !flags_.hold_end.get()) throw;
-      is_replaced = true;  // another connection shows the pictures now, while this one still carries what was typed
-    }
+    // Another connection shows the pictures by now, while this one still carries what was typed.
+    if (delivery_->is_replaced(stream_)) continue;
+    picture ? show_picture(std::move(*picture)) : pass_on(unit);
   }
 }
 

@@ -20,7 +20,7 @@ using session::LiveConnection;
 
 /// Shows the application what the host offers.
 async::Awaitable<> publish_offer(const LiveConnection& connection, const AnswerLines& host) {
-  co_await connection.update([&](const session::RunningSession& session) {
+  co_await connection.update([&](const session::SessionPlace& session) {
     session.view.peer_features = host.capabilities;
     session.view.displays = connection.display_count;
     session.view.display = host.display;

@@ -98,12 +98,12 @@ async::Awaitable<> watch_over_host(std::shared_ptr<PeerLink> link, std::shared_p
     const std::string path = current_path(*link);
     const std::string_view protocol = transport_name_for_log(link->transport);
     std::uint32_t host = 0;
-    co_await connection.update([&](const session::RunningSession& running) {
+    co_await connection.update([&](const session::SessionPlace& running) {
       running.condition.connection_path = path;
       running.condition.connection_protocol = protocol;
       running.condition.bitrate_kbps = figures.kbps;
       running.condition.video_stalled = silent_for >= longest_silence;
-      if (running.entry != nullptr) host = running.entry->device;
+      if (running.watched != nullptr) host = running.watched->device;
     });
     append_perf_log(fmt::format(
         "viewer session={} host={} fps={:.1f} kbps={} rx_kb={} rtt_ms=0 loss_pct=0.0 target_kbps={} mode={} path={} "
