@@ -185,8 +185,8 @@ TEST_F(Video, ends_with_its_session) {
     delivery_->store_latest_video_picture(picture(1));
     change(end);
     EXPECT_EQ(next().record, "") << what;
-    EXPECT_THROW(delivery_->store_latest_video_picture(picture(2)), EngineError) << what;
   }
+  EXPECT_THROW(delivery_->store_latest_video_picture(picture(2)), EngineError) << "when it is closed";
 }
 
 TEST_F(Video, can_be_closed_for_good) {

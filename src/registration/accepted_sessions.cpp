@@ -1,7 +1,6 @@
 #include <chrono>
 
 #include "registration/connection_launch.hpp"
-#include "registration/failed_renewal.hpp"
 #include "registration/handlers.hpp"
 #include "registration/link_handover.hpp"
 #include "registration/peer_identity.hpp"
@@ -156,14 +155,14 @@ async::Awaitable<> handle(RegistrationState& state, server::Accepted message) {
   if (record->binding || record->is_launched()) co_return;  // said twice
   Announcement announcement{message.session, message.nonce, std::move(message.controller_identity),
                             std::move(message.host_identity)};
-  co_await give_up_at_failure(state, message.session, accept(state, *record, std::move(announcement)));
+  co_await accept(state, *record, std::move(announcement));
 }
 
 async::Awaitable<> handle(RegistrationState& state, server::Restarted message) {
   if (state.knows_session(message.session)) co_return;  // said twice, or the name of another session
   PeerSessionRecord* record = state.line.find_session_by_connection(message.previous);
   if (record == nullptr || !co_await can_restart(state, *record)) {
-    co_return co_await state.send(wire::client::Close{message.session});
+    co_return co_await close_unwanted(state, message.session);
   }
   const BootInstant now = state.now().instant;
   state.recent_session_ids.remember(record->session_id(), now);
@@ -176,7 +175,7 @@ async::Awaitable<> handle(RegistrationState& state, server::Restarted message) {
   }
   Announcement announcement{message.session, message.nonce, std::move(message.controller_identity),
                             std::move(message.host_identity)};
-  co_await give_up_at_failure(state, message.session, accept(state, *record, std::move(announcement)));
+  co_await accept(state, *record, std::move(announcement));
 }
 
 }  // namespace zelto::registration

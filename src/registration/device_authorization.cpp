@@ -85,9 +85,9 @@ async::Awaitable<> renew_device_authorization(RegistrationState& state) {
 }
 
 async::Awaitable<> handle(RegistrationState& state, server::Renewed message) {
-  const bool is_awaited = std::exchange(state.authorization_deadline, std::nullopt).has_value();
-  require(is_awaited && message.expires_at == state.device.ticket.expires_at,
-          "Unexpected device authorization renewal");
+  // The service may say it twice.
+  if (!state.authorization_deadline || message.expires_at != state.device.ticket.expires_at) co_return;
+  state.authorization_deadline.reset();
   state.authorization_expires_at = message.expires_at;
   state.authorization_renewed_at = state.now().instant;
   state.line.extend_permit(message.expires_at, state.authorization_renewed_at);

@@ -13,7 +13,7 @@ async::Awaitable<bool> give_up_renewal(RegistrationState& state, Uuid session_id
 /// This one connection will not come about: the one before carries on, or the session ends.
 async::Awaitable<> give_up_connection(RegistrationState& state, Uuid session_id, std::string reason);
 
-/// Takes a step towards a connection. What is wrong with it concerns this connection alone.
+/// Takes a step of this connection. Unless the line to the service is at fault, a failure concerns it alone.
 async::Awaitable<> give_up_at_failure(RegistrationState& state, Uuid session_id, async::Awaitable<> step);
 
 }  // namespace zelto::registration

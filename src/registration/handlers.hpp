@@ -3,7 +3,8 @@
 #include "registration/registration_state.hpp"
 
 /// What the registration does with each command of the application, with each message of the service and as time goes
-/// by. The main loop finds the handler by the type. A handler that throws ends the run, and so does what it awaits.
+/// by. The main loop finds the handler by the type. A failure ends the session that the message is about, a
+/// `SessionError` the run, and so does whatever fails in another message, in a command or as time goes by.
 namespace zelto::registration {
 
 namespace command = session::command;

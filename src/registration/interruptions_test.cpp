@@ -140,6 +140,8 @@ TEST_F(Interruptions, do_not_come_from_messages_that_are_said_twice) {
     close_viewer();
     expect_end(type);
   }
+  control("say", R"({"host":200000002,"message":{"type":"renewed","expires_at":4000000000}})");
+  expect_end("renewed");
 }
 
 TEST_F(Interruptions, by_what_nobody_waits_for_any_more_leave_the_others_alone) {

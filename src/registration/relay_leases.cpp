@@ -129,7 +129,7 @@ async::Awaitable<> handle(RegistrationState& state, server::Ice message) {
   state.relay_requests.forget(session);
   // It may be for a session that is over, or asked for twice after such a refusal.
   if (record == nullptr || record->is_launched()) co_return;
-  co_await give_up_at_failure(state, session, connect(state, *record, std::move(message.lease)));
+  co_await connect(state, *record, std::move(message.lease));
 }
 
 void forget_old_leases(RegistrationState& state) {

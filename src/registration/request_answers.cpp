@@ -96,7 +96,7 @@ async::Awaitable<> handle(RegistrationState& state, server::InviteStatus message
 }
 
 async::Awaitable<> handle(RegistrationState& state, server::Switched message) {
-  if (!can_switch_to(state, message)) co_return co_await state.send(wire::client::Close{message.session});
+  if (!can_switch_to(state, message)) co_return co_await close_unwanted(state, message.session);
   state.pending_switch.reset();
   const SwitchContext& context = *state.switch_context;
   PeerSessionRecord record = viewer_record(message.session, message.host, state.now().instant);

@@ -7,6 +7,7 @@
 #include "base/product.hpp"
 #include "platform/log.hpp"
 #include "registration/device_login.hpp"
+#include "registration/failed_renewal.hpp"
 #include "registration/handlers.hpp"
 #include "wire/device_proof.hpp"
 
@@ -55,9 +56,20 @@ async::Awaitable<> handle_command(RegistrationState& state, session::Registratio
   co_await std::visit([&](auto& any) { return handle(state, std::move(any)); }, command);
 }
 
+/// What is wrong with a message about a session concerns this session alone, unless a `SessionError` says otherwise.
+template <class Message>
+async::Awaitable<> handle_alone(RegistrationState& state, Message message) {
+  if constexpr (requires { message.session; }) {
+    const Uuid session = message.session;
+    return give_up_at_failure(state, session, handle(state, std::move(message)));
+  } else {
+    return handle(state, std::move(message));
+  }
+}
+
 async::Awaitable<> handle_message(RegistrationState& state, wire::ServerMessage message) {
   if (co_await handle_colleague_message(state, message)) co_return;
-  co_await std::visit([&](auto& any) { return handle(state, std::move(any)); }, message);
+  co_await std::visit([&](auto& any) { return handle_alone(state, std::move(any)); }, message);
 }
 
 async::Awaitable<> handle_message(RegistrationState& state, ServiceConnection::value_type message) {
