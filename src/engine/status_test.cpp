@@ -213,7 +213,7 @@ TEST_F(Status, hides_a_support_code_that_has_expired) {
 
 TEST_F(Status, counts_down_a_session_that_was_opened_with_a_password) {
   open_active_session();
-  change([](EngineSharedState& shared) { shared.status.password_limit = {true, BootClock::now() + 90s + 500ms}; });
+  change([](EngineSharedState& shared) { shared.sessions[0].password_limit = {true, BootClock::now() + 90s + 500ms}; });
   const json::Value left = status()["password_session"];
   EXPECT_EQ(left["seconds_left"], json::Value(90));
   EXPECT_THAT(std::string(left["ends_at"].text().value()), testing::MatchesRegex("20..-..-..T..:..:..Z"));

@@ -153,14 +153,13 @@ async::Awaitable<> handle(RegistrationState& state, server::SessionEnding messag
   const PeerSessionRecord* record = state.line.find_session_by_connection(message.session);
   const bool is_listed = record != nullptr && !record->is_host;
   co_await state.update([&](EngineSharedState& shared) {
-    SessionEntry* entry = is_listed ? find_session_entry(shared.sessions, record->peer_id) : nullptr;
-    if (entry != nullptr) {
+    if (!is_listed) {
+      shared.status.password_limit.end = end;
+    } else if (SessionEntry* entry = find_session_entry(shared.sessions, record->peer_id)) {
       entry->password_limit.end = end;
       entry->message = notice;
     }
-    if (is_listed && record != &sessions.front()) return;
-    shared.status.password_limit.end = end;
-    shared.status.message = notice;
+    if (!is_listed || record == &sessions.front()) shared.status.message = notice;
   });
 }
 

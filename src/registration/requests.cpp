@@ -51,16 +51,13 @@ wire::ClientMessage message_of(const command::Request& request) {
 }
 
 void show_waiting_request(EngineSharedState& shared, const command::Request& request) {
-  const session::PasswordLimit limit{.opened_with_password = request.code.has_value(), .end = {}};
-  if (SessionEntry* entry = find_session_entry(shared.sessions, request.entry)) {
-    entry->phase = Phase::outgoing;
-    entry->message = "Waiting for the remote host to Accept";
-    entry->unattended_session = request.unattended;
-    entry->unattended_refused = false;
-    entry->password_limit = limit;
-  }
-  // The countdown of another session stays.
-  if (!shared.status.session && shared.sessions.size() == 1) shared.status.password_limit = limit;
+  SessionEntry* entry = find_session_entry(shared.sessions, request.entry);
+  if (entry == nullptr) return;
+  entry->phase = Phase::outgoing;
+  entry->message = "Waiting for the remote host to Accept";
+  entry->unattended_session = request.unattended;
+  entry->unattended_refused = false;
+  entry->password_limit = {.opened_with_password = request.code.has_value(), .end = {}};
 }
 
 async::Awaitable<> send_request(RegistrationState& state, command::Request request, std::optional<PublicKey> key) {

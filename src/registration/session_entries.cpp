@@ -29,6 +29,7 @@ void show_session(session::SessionView& view, session::SessionLink& link, const 
 
 void show_hosted_session(EngineSharedState& shared, const PeerSessionRecord& record) {
   shared.status.session = record.peer_id;
+  shared.status.password_limit = {};
   shared.follow_session_change();
   show_session(shared.status, shared.link, record);
 }

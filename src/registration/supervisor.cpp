@@ -7,6 +7,7 @@
 #include <memory>
 
 #include "account/failure_of.hpp"
+#include "async/blocking.hpp"
 #include "async/task.hpp"
 #include "features/files/file_owner_registry.hpp"
 #include "platform/log.hpp"
@@ -14,7 +15,9 @@
 #include "registration/reconnect_backoff.hpp"
 #include "registration/registration_attempt.hpp"
 #include "session/maintenance_agent.hpp"
+#include "session/status_snapshot.hpp"
 #include "session/status_update.hpp"
+#include "session/update_gate.hpp"
 
 namespace zelto::registration {
 namespace {
@@ -38,7 +41,6 @@ void clear_current_session(EngineStatus& status) {
   status.requester.reset();
   status.colleagues.clear();
   status.join_request.reset();
-  status.password_limit = {};
 }
 
 bool ends_registration(std::string_view sentence) {
@@ -201,6 +203,7 @@ async::Awaitable<> registration_task(Registration registration,
   const async::Executor executor = co_await boost::asio::this_coro::executor;
   std::optional<std::string> failure;
   {
+    const auto news = async::spawn(executor, session::tell_other_engines(registration.core));
     async::Task<> reports;
     if (const auto& agent = registration.core.agent) {
       reports = async::spawn(executor, agent->report(registration.core, registration.commands));
@@ -216,6 +219,7 @@ async::Awaitable<> registration_task(Registration registration,
     }
   }
   registration.stopping.raise();
+  async::run_blocking([] { session::note_session_state(false); });
   co_await show_end(registration, std::move(failure));
 }
 

@@ -7,6 +7,7 @@ namespace zelto::session {
 void apply_session_entry_to_status(EngineStatus& status, const SessionSnapshot& session) {
   static_cast<SessionView&>(status) = session;
   status.peer = session.peer;
+  status.password_session = session.password_session;
   status.sharing = false;
 }
 

@@ -113,7 +113,7 @@ struct EngineStatus : SessionView, SessionCondition {
 
   // Not reported.
   std::optional<UnattendedDisplay> unattended_display;
-  PasswordLimit password_limit;  // of the current session
+  PasswordLimit password_limit;  // of the session that this computer hosts
   std::optional<BootInstant> support_code_expiry;
 
   bool is_offline() const { return phase == Phase::offline || phase == Phase::error; }
