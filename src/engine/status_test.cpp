@@ -1,7 +1,10 @@
 #include <fmt/format.h>
 
+#include <thread>
+
 #include "engine/test_engine.hpp"
 #include "platform/session_marker.hpp"
+#include "session/status_snapshot.hpp"
 
 namespace zelto::engine {
 namespace {
@@ -189,16 +192,20 @@ TEST_F(Status, shows_a_stopped_session_without_what_it_was_allowed) {
   });
 }
 
-TEST_F(Status, lets_the_other_people_of_this_computer_know_of_a_session) {
-  const auto is_marked = [&] { return std::filesystem::exists(platform::user_session_marker_path().value()); };
-  status();
-  EXPECT_FALSE(is_marked());
+TEST_F(Status, is_known_to_the_other_people_of_this_computer) {
+  const async::Runtime runtime{{}};
+  const auto news = runtime.spawn(session::tell_other_engines(core()));
+  const auto becomes_marked = [](bool marked) {
+    const std::filesystem::path marker = platform::user_session_marker_path().value();
+    const Instant end = SteadyClock::now() + 10s;
+    while (std::filesystem::exists(marker) != marked && SteadyClock::now() < end) std::this_thread::sleep_for(10ms);
+    return std::filesystem::exists(marker) == marked;
+  };
+  EXPECT_TRUE(becomes_marked(false));
   open_active_session();
-  status();
-  EXPECT_TRUE(is_marked());
+  EXPECT_TRUE(becomes_marked(true));
   change([](EngineSharedState& shared) { shared.sessions.clear(); });
-  status();
-  EXPECT_FALSE(is_marked());
+  EXPECT_TRUE(becomes_marked(false));
 }
 
 TEST_F(Status, hides_a_support_code_that_has_expired) {

@@ -43,6 +43,13 @@ async::Awaitable<> colleague_has_left(RegistrationState& state, PeerSessionRecor
   co_await show_colleagues(state);
 }
 
+/// The viewer may take longer to notice that the line has failed. Told before that, it would think that it was sent
+/// away.
+async::Awaitable<Errands::Step> close_when_noticed(async::Clock clock, LinkId session) {
+  co_await take(clock.after(12s));
+  co_return [session](RegistrationState& state) { return close_unwanted(state, session); };
+}
+
 /// What the person here allows stays the same when the sides change and change back, but not in another session.
 std::optional<session::Decision> grants_to_keep(const RegistrationState& state, const PeerSessionRecord& record) {
   if (!record.switched_sides) return record.is_host ? std::optional(record.grants) : std::nullopt;
@@ -103,7 +110,11 @@ async::Awaitable<> handle(RegistrationState& state, command::PeerEnded command) 
   std::string message = was_told ? "Session closed; ready for a new connection" : std::move(sentence);
   if (record->stop_requested) message = session_closed_message(CloseReason::requested);
   const bool comes_back = !was_told && can_come_back(state, *record);
-  co_await stop_session(state, *record);
+  if (record->is_host && command.ending.cause == session::Ending::Cause::broken && !record->stop_requested) {
+    state.errands.send(close_when_noticed(state.registration.core.account->clock, command.session));
+  } else {
+    co_await stop_session(state, *record);
+  }
   if (comes_back) {
     co_await ask_again_or_end(state, command.session, std::move(message));
   } else {

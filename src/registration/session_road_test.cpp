@@ -232,6 +232,17 @@ TEST_F(SessionRoad, a_computer_that_vanished_is_asked_again) {
   expect(viewer, "active: active");
 }
 
+TEST_F(SessionRoad, a_line_may_break_again_and_again_whoever_notices_first) {
+  const Uuid session = begin_unattended();
+  for (Computer* computer : {&host, &viewer, &host}) {
+    computer->peers->break_connections();
+    EXPECT_TRUE(eventually([&] { return viewer.status().reconnecting; }));
+    expect(viewer, "active: active");
+    expect(host, "active");
+  }
+  EXPECT_EQ(viewer.status().sessions.at(0).id, session);
+}
+
 TEST_F(SessionRoad, a_computer_that_vanished_is_asked_again_when_the_network_was_gone) {
   begin_unattended();
   pass(300s);  // it has to be looked up anew
