@@ -56,7 +56,8 @@ async::Task<> connect(const async::Executor& executor, const peer::PlayedEngine&
                       std::optional<session::PreparedConnection> prepared = std::nullopt) {
   auto commands = async::make_queue<session::RegistrationCommand>(32);
   auto signals = async::make_queue<wire::Signal>(32);
-  auto start = engine.start(engine.session->facts.peer_id, std::move(commands.sender), std::move(signals.receiver));
+  auto start = engine.start(wire::LinkId(engine.session->facts.peer_id), std::move(commands.sender),
+                            std::move(signals.receiver));
   start.ice_servers = relay_servers(relay);
   start.force_relay = !relay.empty();
   start.prepared = std::move(prepared);

@@ -140,7 +140,7 @@ TEST_F(Video, gives_up_all_packets_when_the_application_falls_behind) {
 }
 
 TEST_F(Video, goes_on_when_the_media_connection_is_replaced) {
-  const Uuid next_stream = Uuid::random();
+  const wire::LinkId next_stream = wire::LinkId::random();
   const auto from_next_stream = [&](std::uint64_t sequence) {
     VideoOutput output = picture(sequence);
     output.stream_id = next_stream;
@@ -163,7 +163,7 @@ TEST_F(Video, goes_on_when_the_media_connection_is_replaced) {
   EXPECT_EQ(refusal(picture(9)), "") << "a refused record changes nothing";
   EXPECT_EQ(refusal(from_next_stream(1)), "");
   EXPECT_EQ(next().sequence(), 10u);
-  EXPECT_TRUE(delivery_->is_replaced(session_));
+  EXPECT_TRUE(delivery_->is_replaced(wire::LinkId(session_)));
   EXPECT_EQ(refusal(picture(10)), "");
   EXPECT_EQ(next().record, "") << "dropped after it was replaced";
   EXPECT_EQ(refusal(from_next_stream(2)), "");

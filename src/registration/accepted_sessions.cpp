@@ -19,7 +19,7 @@ using session::SessionEntry;
 
 /// An accepted session or a new connection of a running one, as the service announces it.
 struct Announcement {
-  Uuid session;
+  LinkId session;
   std::array<std::uint8_t, 32> nonce{};
   std::optional<wire::DeviceTicket> controller;
   std::optional<wire::DeviceTicket> host;
@@ -87,7 +87,7 @@ async::Awaitable<> show_accepted(const RegistrationState& state, const PeerSessi
 
 /// Asks for the relays of the session, unless they are there already or on their way.
 void obtain_lease(RegistrationState& state, const PeerSessionRecord& record) {
-  const Uuid& session = record.session_id();
+  const LinkId& session = record.session_id();
   std::optional<wire::IceLease> lease = state.relay_requests.take_parked(session);
   if (!lease && state.relay_requests.is_early(session)) return;
   if (!lease && takes_prepared_transport(record)) {

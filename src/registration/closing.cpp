@@ -30,7 +30,7 @@ bool can_come_back(const RegistrationState& state, const PeerSessionRecord& reco
 }
 
 /// Asks for the session again, or ends it with the sentence.
-async::Awaitable<> ask_again_or_end(RegistrationState& state, Uuid session_id, std::string message) {
+async::Awaitable<> ask_again_or_end(RegistrationState& state, LinkId session_id, std::string message) {
   const auto record = state.take_session(session_id);
   if (state.is_asking_again(record->peer_connection_id)) co_return;  // this was one attempt of several
   if (co_await queue_ask_again(state, record->peer_id)) co_return;
@@ -57,7 +57,7 @@ std::optional<session::Decision> grants_to_keep(const RegistrationState& state, 
   return context && context->peer_key == record.verified_peer ? context->grants : std::nullopt;
 }
 
-async::Awaitable<> begin_side_switch(RegistrationState& state, Uuid session_id) {
+async::Awaitable<> begin_side_switch(RegistrationState& state, LinkId session_id) {
   const auto record = state.take_session(session_id);
   state.switch_context = SwitchContext{.session = session_id,
                                        .since = state.now().instant,
@@ -123,7 +123,7 @@ async::Awaitable<> handle(RegistrationState& state, command::PeerEnded command) 
 }
 
 async::Awaitable<> handle(RegistrationState& state, server::Closed message) {
-  const Uuid& session = message.session;
+  const LinkId& session = message.session;
   PeerSessionRecord* record = state.line.find_connection(session);
   // Whoever has just ended the session here wants no other one.
   const bool can_switch = record != nullptr && record->peer_ticket && !record->is_stopped();
@@ -142,7 +142,7 @@ async::Awaitable<> handle(RegistrationState& state, server::Closed message) {
   const bool is_lost = message.reason == CloseReason::disconnected;
   if (is_lost && co_await goes_on_alone(state, *record)) co_return;
 
-  const Uuid present = record->session_id();
+  const LinkId present = record->session_id();
   const std::string text = session_closed_message(message.reason);
   const bool has_broken_off =
       record->is_launched() &&

@@ -28,7 +28,7 @@ protected:
       shared.status.last_refusal.reset();
     });
     const BootInstant now = state.now().instant;
-    session = Uuid::random();
+    session = LinkId::random();
     PeerSessionRecord record{
         .peer_id = session, .peer_connection_id = front_desk, .is_host = is_host, .link = {session}};
     record.started_at = record.linked_at = record.link.since = now;
@@ -58,7 +58,7 @@ protected:
 
   Computer computer{*this, "Back office", "max@example.com"};
   RegistrationState& state = computer.log_in();
-  Uuid session;
+  LinkId session;
 };
 
 TEST_F(Closing, means_what_the_reason_and_the_session_say) {
@@ -115,7 +115,7 @@ TEST_F(Closing, means_what_the_reason_and_the_session_say) {
     EXPECT_EQ(outcome(), one.expected) << one.name << (one.is_host ? ", host" : ", viewer");
   }
   add_session(true);
-  run(handle(state, server::Closed{Uuid::random(), CloseReason::requested}));
+  run(handle(state, server::Closed{LinkId::random(), CloseReason::requested}));
   EXPECT_EQ(outcome(), "goes on");
 }
 
@@ -142,14 +142,15 @@ TEST_F(Closing, is_told_by_the_connection_itself) {
       run(handle(state, command::PeerEnded{one.ending, session}));
       const bool comes_back = one.expected == asks_again && is_host;
       EXPECT_EQ(outcome(), comes_back ? failure : one.expected) << one.name << is_host;
-      EXPECT_EQ(said(state), one.said) << one.name << is_host;
+      const bool is_told_later = is_host && one.ending.cause == Cause::broken;  // when the viewer knows it, too
+      EXPECT_EQ(said(state), is_told_later ? "" : one.said) << one.name << is_host;
     }
   }
 }
 
 TEST_F(Closing, of_a_new_connection_leaves_the_one_before) {
   PeerSessionRecord& record = add_session(false);
-  const Uuid renewed = Uuid::random();
+  const LinkId renewed = LinkId::random();
   start_peer_link_handover(record, renewed, state.now().instant);
   run(handle(state, server::Closed{renewed, CloseReason::disconnected}));
   EXPECT_EQ(outcome(), "goes on");
@@ -167,8 +168,8 @@ TEST_F(Closing, of_a_new_connection_leaves_the_one_before) {
 }
 
 TEST_F(Closing, of_one_session_never_concerns_another) {
-  start_peer_link_handover(add_session(true), Uuid::random(), state.now().instant);
-  const Uuid hosted = session;
+  start_peer_link_handover(add_session(true), LinkId::random(), state.now().instant);
+  const LinkId hosted = session;
   add_session(false).verified_peer = key_of("Front desk").public_key();
   // The service gives a new connection the name of the other session.
   run(handle(state, server::Restarted{.previous = session,
@@ -182,8 +183,8 @@ TEST_F(Closing, of_one_session_never_concerns_another) {
 
 TEST_F(Closing, of_a_connection_that_was_replaced_leaves_a_session_that_waits_for_the_service) {
   PeerSessionRecord& record = add_session(false);
-  const Uuid before = session;
-  session = Uuid::random();
+  const LinkId before = session;
+  session = LinkId::random();
   start_peer_link_handover(record, session, state.now().instant);
   state.resumed_sessions.push_back({session, state.now().instant});
   EXPECT_FALSE(run(handle_held_command(state, command::PeerEnded{{}, before})));
@@ -193,7 +194,7 @@ TEST_F(Closing, of_a_connection_that_was_replaced_leaves_a_session_that_waits_fo
 }
 
 TEST_F(Closing, may_cross_the_word_that_a_session_goes_on) {
-  const Uuid unknown = Uuid::random();
+  const LinkId unknown = LinkId::random();
   state.resumed_sessions.push_back({unknown, state.now().instant});
   computer.change([](EngineSharedState& shared) { shared.status.reconnecting = true; });
   run(handle(state, server::Resumed{unknown}));

@@ -137,7 +137,7 @@ async::Awaitable<bool> handle_colleague_message(RegistrationState& state, const 
       message);
 }
 
-async::Awaitable<> stop_colleague(RegistrationState& state, Uuid session, std::string reason) {
+async::Awaitable<> stop_colleague(RegistrationState& state, LinkId session, std::string reason) {
   auto record = state.take_colleague(session);
   if (!record) co_return;
   co_await stop_session(state, *record);
@@ -146,7 +146,7 @@ async::Awaitable<> stop_colleague(RegistrationState& state, Uuid session, std::s
 }
 
 async::Awaitable<> end_colleague(RegistrationState& state, Uuid session) {
-  auto record = state.take_colleague(session);
+  auto record = state.take_colleague(LinkId(session));
   if (!record) co_return;
   co_await withdraw_session(state, *record, record->consent == Consent::asking);
   co_await show_colleagues(state);

@@ -12,7 +12,7 @@ async::Awaitable<> handle_joining_colleague(RegistrationState& state, server::Co
 async::Awaitable<> handle_second_viewer(RegistrationState& state, server::Consent request);
 
 /// Ends a colleague with whom something is wrong.
-async::Awaitable<> stop_colleague(RegistrationState& state, Uuid session, std::string reason);
+async::Awaitable<> stop_colleague(RegistrationState& state, LinkId session, std::string reason);
 
 /// Sends a colleague away, or turns down the question.
 async::Awaitable<> end_colleague(RegistrationState& state, Uuid session);

@@ -31,7 +31,7 @@ async::Awaitable<> accept(RegistrationState& state, PeerSessionRecord& record, s
   });
 }
 
-async::Awaitable<> decline(RegistrationState& state, Uuid session) {
+async::Awaitable<> decline(RegistrationState& state, LinkId session) {
   const auto record = state.take_session(session);
   co_await state.send(wire::client::Decide{session, false});
   co_await state.update([](EngineSharedState& shared) {
@@ -73,7 +73,7 @@ async::Awaitable<> handle(RegistrationState& state, command::Decide command) {
   if (accepts) {
     co_await accept(state, *main, std::move(command.decision));
   } else {
-    co_await decline(state, command.decision.session);
+    co_await decline(state, main->session_id());
   }
 }
 

@@ -8,7 +8,7 @@
 
 namespace zelto::registration {
 
-async::Awaitable<bool> give_up_renewal(RegistrationState& state, Uuid session_id, std::string reason) {
+async::Awaitable<bool> give_up_renewal(RegistrationState& state, LinkId session_id, std::string reason) {
   const bool renew_again = state.service_renew_again;
   const BootInstant now = state.now().instant;
   if (!adopt_renewed_peer_transport(state.line, session_id, renew_again, now)) co_return false;
@@ -24,11 +24,11 @@ async::Awaitable<bool> give_up_renewal(RegistrationState& state, Uuid session_id
   co_return true;
 }
 
-async::Awaitable<> give_up_connection(RegistrationState& state, Uuid session_id, std::string reason) {
+async::Awaitable<> give_up_connection(RegistrationState& state, LinkId session_id, std::string reason) {
   if (!co_await give_up_renewal(state, session_id, reason)) co_await end_session(state, session_id, std::move(reason));
 }
 
-async::Awaitable<> give_up_at_failure(RegistrationState& state, Uuid session_id, async::Awaitable<> step) {
+async::Awaitable<> give_up_at_failure(RegistrationState& state, LinkId session_id, async::Awaitable<> step) {
   std::string failure;
   try {
     co_return co_await std::move(step);

@@ -14,7 +14,7 @@ class IncomingRequests : public RoadTest {
 protected:
   server::Consent request(std::string_view device = "Back office", std::optional<std::string> email = {}) {
     const wire::DeviceTicket ticket = ticket_of(device, email);
-    return {.session = Uuid::random(),
+    return {.session = LinkId::random(),
             .requester_connection = ticket.identity.connection_id,
             .requester = ticket.identity.profile,
             .requester_identity = ticket};
@@ -149,16 +149,16 @@ TEST_F(IncomingRequests, to_change_sides_come_from_the_session_before) {
     asked.unattended = is_unattended;
     return ask(asked);
   };
-  const auto close = [&](const Uuid& session, wire::CloseReason reason) {
+  const auto close = [&](const LinkId& session, wire::CloseReason reason) {
     run(handle(state, server::Closed{session, reason}));
   };
-  const Uuid first = run_session(false).peer_id, second = Uuid::random();
+  const LinkId first = run_session(false).session_id(), second = LinkId::random();
   close(first, wire::CloseReason::switched);
   run(handle(state, server::Switched{first, second, back_office}));
   close(second, wire::CloseReason::requested);
   EXPECT_EQ(ask_to_change(first, false), "ready decide ") << "the person here has ended it";
 
-  const Uuid third = run_session(false).peer_id;
+  const LinkId third = run_session(false).session_id();
   state.line.main_session->is_host = false;  // so nothing was allowed
   close(third, wire::CloseReason::switched);
   EXPECT_EQ(ask_to_change(third, true), "incoming ");
@@ -186,7 +186,7 @@ TEST_F(IncomingRequests, may_come_from_colleagues) {
   // The oldest question is shown until it is answered.
   const Uuid first = host.status().join_request->session;
   PeerSessionRecord& second = state.colleague_sessions.emplace_back();
-  second.join_request.emplace().session = second.link.session_id = Uuid::random();
+  second.join_request.emplace().session = second.link.session_id = LinkId::random();
   run(show_colleagues(state));
   EXPECT_EQ(host.status().join_request->session, first);
   run(handle(state, command::DecideJoin{true, true, first}));

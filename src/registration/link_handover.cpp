@@ -16,7 +16,7 @@ bool can_go_back(const PeerSessionRecord& record) {
          record.previous_link->flags.may_carry();
 }
 
-PeerSessionRecord* find_renewing(SessionLine& line, const Uuid& session_id) {
+PeerSessionRecord* find_renewing(SessionLine& line, const LinkId& session_id) {
   const auto is_wanted = [&](const PeerSessionRecord& record) {
     return record.session_id() == session_id && can_go_back(record);
   };
@@ -37,7 +37,7 @@ void go_back(PeerSessionRecord& record) {
 
 }  // namespace
 
-void start_peer_link_handover(PeerSessionRecord& record, const Uuid& session_id, BootInstant now) {
+void start_peer_link_handover(PeerSessionRecord& record, const LinkId& session_id, BootInstant now) {
   PeerLink replaced = std::exchange(record.link, PeerLink{session_id, now});
   replaced.flags.hold_end.set(true);
   if (record.previous_link && !record.previous_link->flags.done.is_raised()) {
@@ -53,7 +53,7 @@ void start_peer_link_handover(PeerSessionRecord& record, const Uuid& session_id,
   record.consent_at = now;
 }
 
-std::optional<Uuid> adopt_renewed_peer_transport(SessionLine& line, const Uuid& session_id, bool renew_again,
+std::optional<Uuid> adopt_renewed_peer_transport(SessionLine& line, const LinkId& session_id, bool renew_again,
                                                  BootInstant now) {
   PeerSessionRecord* record = find_renewing(line, session_id);
   if (record == nullptr) return std::nullopt;
@@ -73,7 +73,7 @@ bool keep_peer_session_if_usable(PeerSessionRecord& record) {
          !record.is_stopped() && record.peer_ticket;
 }
 
-void drop_previous_peer_link(PeerSessionRecord& record, const Uuid& session_id) {
+void drop_previous_peer_link(PeerSessionRecord& record, const LinkId& session_id) {
   if (record.previous_link && record.previous_link->session_id == session_id) record.previous_link.reset();
 }
 

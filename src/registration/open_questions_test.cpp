@@ -52,7 +52,7 @@ TEST(RelayLease, has_to_keep_to_its_bounds) {
 }
 
 TEST(RelayRequests, keep_an_early_lease_until_the_session_is_accepted) {
-  const Uuid first = Uuid::random(), second = Uuid::random();
+  const LinkId first = LinkId::random(), second = LinkId::random();
   const BootInstant now = BootClock::now();
   RelayRequests requests;
   requests.mark_early(first, now);
@@ -71,7 +71,7 @@ TEST(RelayRequests, keep_an_early_lease_until_the_session_is_accepted) {
 }
 
 TEST(PendingRequests, are_answered_in_the_order_in_which_they_were_sent) {
-  const Uuid slow = Uuid::random(), quick = Uuid::random();
+  const LinkId slow = LinkId::random(), quick = LinkId::random();
   const BootInstant now = BootClock::now();
   PendingRequests requests;
   requests.prepare({.entry = slow, .target = 1});

@@ -11,12 +11,14 @@
 
 namespace zelto::registration {
 
+using wire::LinkId;
+
 /// Signals of the other side that may wait for a connection or in it.
 constexpr std::size_t most_pending_signals = 32;
 
 /// One connection of a session, as the registration reaches it.
 struct PeerLink {
-  Uuid session_id;    // by which the service knows the connection
+  LinkId session_id;  // by which the service knows the connection
   BootInstant since;  // the consent of both sides lasts for 15 minutes from here
   session::ConnectionFlags flags;
   async::QueueSender<wire::Signal> signals;  // there once the connection is launched
@@ -59,7 +61,7 @@ struct PeerSessionRecord {
   async::StopOwner stop;                      // ends the session
   std::shared_ptr<session::Session> session;  // once it is accepted
 
-  const Uuid& session_id() const { return link.session_id; }
+  const LinkId& session_id() const { return link.session_id; }
   bool is_called(const Uuid& id) const { return link.session_id == id || peer_id == id; }
   bool is_launched() const { return static_cast<bool>(link.signals); }
   bool is_stopped() const { return stop.flag().is_raised(); }

@@ -64,7 +64,7 @@ TEST(RenewalPolicy, a_session_gets_new_keys_in_time) {
 }
 
 /// A session whose first connection runs.
-PeerSessionRecord running_session(const Uuid& id) {
+PeerSessionRecord running_session(const LinkId& id) {
   PeerSessionRecord record{.peer_id = id, .peer_ticket = wire::DeviceTicket()};
   record.link.session_id = id;
   record.link.signals = async::make_queue<wire::Signal>(1).sender;
@@ -72,7 +72,7 @@ PeerSessionRecord running_session(const Uuid& id) {
 }
 
 TEST(LinkHandover, a_session_goes_back_when_its_new_connection_fails) {
-  const Uuid first = Uuid::random(), second = Uuid::random(), third = Uuid::random();
+  const LinkId first = LinkId::random(), second = LinkId::random(), third = LinkId::random();
   const BootInstant now = BootClock::now();
   SessionLine line;
   PeerSessionRecord& record = line.further_sessions.emplace_back(running_session(first));
@@ -106,13 +106,13 @@ TEST(LinkHandover, a_session_goes_back_when_its_new_connection_fails) {
 
 TEST(LinkHandover, a_connection_grows_older_while_its_renewal_fails) {
   const BootInstant begin = BootClock::now();
-  PeerSessionRecord record = running_session(Uuid::random());
+  PeerSessionRecord record = running_session(LinkId::random());
   record.link.since = record.linked_at = begin;
   const auto decision_after = [&](Duration time) {
     return renewal_decision(record, {begin + time, unix_now}, true, true);
   };
   EXPECT_EQ(decision_after(720s), RenewalDecision::Send);
-  start_peer_link_handover(record, Uuid::random(), begin + 720s);
+  start_peer_link_handover(record, LinkId::random(), begin + 720s);
   EXPECT_TRUE(keep_peer_session_if_usable(record));
   EXPECT_EQ(decision_after(750s), RenewalDecision::Wait);
   EXPECT_EQ(decision_after(751s), RenewalDecision::Send);
@@ -126,14 +126,14 @@ TEST(LinkHandover, a_reconnect_keeps_what_runs) {
       {"+", [](PeerSessionRecord&) {}},
       {"+ asked for new keys", [](PeerSessionRecord& record) { record.renewal_attempted_at = BootClock::now(); }},
       {"+ is getting a new connection",
-       [](PeerSessionRecord& record) { start_peer_link_handover(record, Uuid::random(), BootClock::now()); }},
+       [](PeerSessionRecord& record) { start_peer_link_handover(record, LinkId::random(), BootClock::now()); }},
       {"not launched", [](PeerSessionRecord& record) { record.link.signals = {}; }},
       {"stopped", [](PeerSessionRecord& record) { record.request_peer_stop(); }},
       {"ended", [](PeerSessionRecord& record) { record.link.flags.done.raise(); }},
       {"only accepted", [](PeerSessionRecord& record) { record.binding.emplace(); }},
   };
   for (const auto& [name, change] : cases) {
-    PeerSessionRecord record = running_session(Uuid::random());
+    PeerSessionRecord record = running_session(LinkId::random());
     const async::QueueSender<wire::Signal> signals = record.link.signals;
     change(record);
     EXPECT_EQ(keep_peer_session_if_usable(record), name[0] == '+') << name;
@@ -144,10 +144,10 @@ TEST(LinkHandover, a_reconnect_keeps_what_runs) {
 TEST(SessionLine, ends_its_sessions_when_it_goes) {
   auto line = std::make_unique<SessionLine>();
   const session::SessionPermit permit = line->permit;
-  line->main_session = running_session(Uuid::random());
-  line->further_sessions.push_back(running_session(Uuid::random()));
+  line->main_session = running_session(LinkId::random());
+  line->further_sessions.push_back(running_session(LinkId::random()));
   const async::StopFlag main = line->main_session->stop.flag(), further = line->further_sessions[0].stop.flag();
-  for (int i = 0; i < 9; ++i) line->further_sessions.push_back(running_session(Uuid::random()));
+  for (int i = 0; i < 9; ++i) line->further_sessions.push_back(running_session(LinkId::random()));
   EXPECT_FALSE(further.is_raised()) << "a record may move";
   line->main_session.reset();
   EXPECT_TRUE(main.is_raised());

@@ -46,7 +46,7 @@ protected:
 
   /// A session that waits for its relays.
   PeerSessionRecord accepted_session(bool is_host) {
-    const Uuid id = Uuid::random();
+    const LinkId id = LinkId::random();
     PeerSessionRecord record{.peer_id = id, .is_host = is_host, .binding = Digest(), .link = {id}};
     record.started_at = record.linked_at = record.link.since = state.now().instant;
     return record;
@@ -105,13 +105,13 @@ TEST_F(Refusals, each_open_question_has_its_sentence) {
 
 TEST_F(Refusals, concern_the_first_thing_that_is_open) {
   constexpr const char* no_relay = "The relay service is unavailable; screen sharing has not started";
-  state.resumed_sessions.push_back({Uuid::random(), state.now().instant});
-  const Uuid host = state.line.main_session.emplace(accepted_session(true)).session_id();
+  state.resumed_sessions.push_back({LinkId::random(), state.now().instant});
+  const LinkId host = state.line.main_session.emplace(accepted_session(true)).session_id();
   run(bind_session_record(computer.registration, *state.line.main_session));
   open_request();
   state.invitation_pending = true;
   state.pending_switch.emplace();
-  state.relay_requests.mark_early(Uuid::random(), state.now().instant);
+  state.relay_requests.mark_early(LinkId::random(), state.now().instant);
   said(state);
 
   refuse(ServiceErrorCode::busy);
@@ -137,12 +137,12 @@ TEST_F(Refusals, concern_the_first_thing_that_is_open) {
 TEST_F(Refusals, of_a_session_that_has_ended_meanwhile_touch_nothing_else) {
   const BootInstant now = state.now().instant;
   const auto hold = [&](BootInstant asked_at) {
-    const Uuid session = state.line.further_sessions.emplace_back(accepted_session(false)).session_id();
+    const LinkId session = state.line.further_sessions.emplace_back(accepted_session(false)).session_id();
     state.resumed_sessions.push_back({session, asked_at});
     return session;
   };
-  const Uuid ended = hold(now - 2s);
-  const Uuid other = hold(now - 1s);
+  const LinkId ended = hold(now - 2s);
+  const LinkId other = hold(now - 1s);
   run(handle_held_command(state, session::command::PeerEnded{{}, ended}));
   EXPECT_EQ(refuse(ServiceErrorCode::unavailable), "");
   EXPECT_TRUE(state.line.find_connection(other));

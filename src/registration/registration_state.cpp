@@ -5,7 +5,7 @@
 namespace zelto::registration {
 namespace {
 
-std::optional<PeerSessionRecord> take(std::vector<PeerSessionRecord>& records, const Uuid& session_id) {
+std::optional<PeerSessionRecord> take(std::vector<PeerSessionRecord>& records, const LinkId& session_id) {
   const auto found = std::ranges::find(records, session_id, &PeerSessionRecord::session_id);
   if (found == records.end()) return std::nullopt;
   std::optional<PeerSessionRecord> taken(std::move(*found));
@@ -20,22 +20,22 @@ bool RegistrationState::is_asking_again(std::uint32_t connection) const {
                              [&](const RepeatedRequest& repeated) { return repeated.request.target == connection; });
 }
 
-bool RegistrationState::is_held(const Uuid& session_id) const {
+bool RegistrationState::is_held(const LinkId& session_id) const {
   return std::ranges::find(resumed_sessions, session_id, &Resumption::session) != resumed_sessions.end();
 }
 
-PeerSessionRecord* RegistrationState::find_connection(const Uuid& session_id) {
+PeerSessionRecord* RegistrationState::find_connection(const LinkId& session_id) {
   if (PeerSessionRecord* record = line.find_connection(session_id)) return record;
   const auto found = std::ranges::find(colleague_sessions, session_id, &PeerSessionRecord::session_id);
   return found == colleague_sessions.end() ? nullptr : &*found;
 }
 
-bool RegistrationState::knows_session(const Uuid& session_id) {
-  return line.find_session_by_connection(session_id) != nullptr || find_connection(session_id) != nullptr ||
-         recent_session_ids.contains(session_id, now().instant);
+bool RegistrationState::knows_session(const Uuid& id) {
+  return line.find_session_by_connection(id) != nullptr || find_connection(LinkId(id)) != nullptr ||
+         recent_session_ids.contains(id, now().instant);
 }
 
-std::optional<PeerSessionRecord> RegistrationState::take_session(const Uuid& session_id) {
+std::optional<PeerSessionRecord> RegistrationState::take_session(const LinkId& session_id) {
   const bool is_main = line.main_session && line.main_session->session_id() == session_id;
   std::optional<PeerSessionRecord> taken =
       is_main ? std::exchange(line.main_session, std::nullopt) : take(line.further_sessions, session_id);
@@ -43,7 +43,7 @@ std::optional<PeerSessionRecord> RegistrationState::take_session(const Uuid& ses
   return taken;
 }
 
-std::optional<PeerSessionRecord> RegistrationState::take_colleague(const Uuid& session_id) {
+std::optional<PeerSessionRecord> RegistrationState::take_colleague(const LinkId& session_id) {
   std::optional<PeerSessionRecord> taken = take(colleague_sessions, session_id);
   if (taken) remember_ids(*taken);
   return taken;

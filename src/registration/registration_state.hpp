@@ -59,7 +59,7 @@ struct RegistrationState {
   // Sessions. The main one and those that this computer asked for belong to the line.
   struct Resumption {
     static constexpr Duration longest_wait = std::chrono::seconds(20);
-    Uuid session;
+    LinkId session;
     BootInstant asked_at;
   };
   std::vector<Resumption> resumed_sessions;           // that the service has not taken up again yet
@@ -104,18 +104,18 @@ struct RegistrationState {
   bool is_asking_again(std::uint32_t connection) const;
 
   /// Whether the service still has to take up again the session with this connection.
-  bool is_held(const Uuid& session_id) const;
+  bool is_held(const LinkId& session_id) const;
 
   /// The session whose present connection has this id, be it that of a colleague.
-  PeerSessionRecord* find_connection(const Uuid& session_id);
+  PeerSessionRecord* find_connection(const LinkId& session_id);
 
   /// Whether such a session is there, or was until a moment ago.
-  bool knows_session(const Uuid& session_id);
+  bool knows_session(const Uuid& id);
 
   /// Removes the main session or one that this computer asked for, by the id of its connection. What the service still
   /// says about it will be no surprise.
-  std::optional<PeerSessionRecord> take_session(const Uuid& session_id);
-  std::optional<PeerSessionRecord> take_colleague(const Uuid& session_id);
+  std::optional<PeerSessionRecord> take_session(const LinkId& session_id);
+  std::optional<PeerSessionRecord> take_colleague(const LinkId& session_id);
 
   /// Throws a `SessionError` when the message could not leave, which ends the run.
   async::Awaitable<> send(wire::ClientMessage message) { return send_service_message(connection, std::move(message)); }

@@ -31,7 +31,7 @@ struct Launch {
 };
 
 async::Awaitable<> begin(RegistrationState& state, std::shared_ptr<Launch> launch) {
-  const Uuid session = launch->start.session_id;
+  const LinkId session = launch->start.session_id;
   PeerSessionRecord* record = state.line.find_connection(session);
   if (record == nullptr) co_return;
   if (record->is_stopped() || state.line.permit.stop().is_raised()) {
@@ -113,7 +113,7 @@ void prepare_transport(RegistrationState& state, wire::IceLease lease) {
 }  // namespace
 
 async::Awaitable<> handle(RegistrationState& state, server::Ice message) {
-  const Uuid& session = message.session;
+  const LinkId& session = message.session;
   if (session.is_nil()) {
     prepare_transport(state, std::move(message.lease));
     co_return;

@@ -5,14 +5,14 @@
 
 namespace zelto::registration {
 
-std::optional<wire::IceLease> RelayRequests::take_parked(const Uuid& session) {
+std::optional<wire::IceLease> RelayRequests::take_parked(const LinkId& session) {
   auto parked = leases_.extract(session);
   if (parked.empty()) return std::nullopt;
   early_.erase(session);
   return std::move(parked.mapped());
 }
 
-void RelayRequests::forget(const Uuid& session) {
+void RelayRequests::forget(const LinkId& session) {
   early_.erase(session);
   leases_.erase(session);
 }
@@ -22,8 +22,8 @@ void RelayRequests::forget_old(BootInstant now) {
   std::erase_if(leases_, [&](const auto& parked) { return !early_.contains(parked.first); });
 }
 
-std::optional<Uuid> RelayRequests::take_refused() {
-  std::optional<std::pair<Uuid, BootInstant>> oldest;
+std::optional<LinkId> RelayRequests::take_refused() {
+  std::optional<std::pair<LinkId, BootInstant>> oldest;
   for (const auto& [session, asked_at] : early_) {
     if (!leases_.contains(session) && (!oldest || asked_at < oldest->second)) oldest = {session, asked_at};
   }
@@ -32,9 +32,9 @@ std::optional<Uuid> RelayRequests::take_refused() {
   return oldest->first;
 }
 
-std::optional<Uuid> RelayRequests::take_queued() {
+std::optional<LinkId> RelayRequests::take_queued() {
   if (queue_.empty()) return std::nullopt;
-  const Uuid session = queue_.front();
+  const LinkId session = queue_.front();
   queue_.pop_front();
   return session;
 }

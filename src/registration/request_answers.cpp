@@ -14,12 +14,12 @@ using session::SessionEntry;
 
 constexpr std::size_t most_invitations = 4;
 
-PeerSessionRecord viewer_record(const Uuid& session, std::uint32_t host, BootInstant now) {
+PeerSessionRecord viewer_record(const LinkId& session, std::uint32_t host, BootInstant now) {
   return {.peer_id = session, .peer_connection_id = host, .started_at = now, .linked_at = now, .link = {session, now}};
 }
 
 /// Before the session is accepted, so that its relays are there by then.
-async::Awaitable<> request_early_lease(RegistrationState& state, Uuid session) {
+async::Awaitable<> request_early_lease(RegistrationState& state, LinkId session) {
   if (!state.service_early_ice || !state.relay_requests.has_room_for_early() || state.transports.reserved()) co_return;
   co_await state.send(wire::client::Ice{session});
   state.relay_requests.mark_early(session, state.now().instant);

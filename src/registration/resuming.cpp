@@ -13,12 +13,12 @@ using namespace std::chrono_literals;
 using session::EngineSharedState;
 using session::SessionEntry;
 
-auto find_resumption(const std::vector<RegistrationState::Resumption>& resumptions, const Uuid& session_id) {
+auto find_resumption(const std::vector<RegistrationState::Resumption>& resumptions, const LinkId& session_id) {
   return std::ranges::find(resumptions, session_id, &RegistrationState::Resumption::session);
 }
 
 /// The connection of a session that still waits, by either of its ids.
-std::optional<Uuid> find_held(const RegistrationState& state, const Uuid& id) {
+std::optional<LinkId> find_held(const RegistrationState& state, const Uuid& id) {
   const PeerSessionRecord* record = state.line.find_session_by_connection(id);
   return record != nullptr && state.is_held(record->session_id()) ? std::optional(record->session_id()) : std::nullopt;
 }
@@ -26,27 +26,27 @@ std::optional<Uuid> find_held(const RegistrationState& state, const Uuid& id) {
 /// Which session a command is about, if it is one that concerns a running session.
 std::optional<Uuid> session_of(const session::RegistrationCommand& command) {
   return std::visit(Overloaded{[](const command::Decide& c) { return std::optional(c.decision.session); },
-                               [](const command::RemoveColleague& c) { return std::optional(c.session); },
+                               [](const command::RemoveColleague& c) { return std::optional<Uuid>(c.session); },
                                [](const command::AskAgain& c) { return std::optional(c.entry); },
-                               [](const command::RenewConnection& c) { return std::optional(c.session); },
-                               [](const command::PeerSignal& c) { return std::optional(c.session); },
-                               [](const command::PeerEnded& c) { return std::optional(c.session); },
-                               [](const command::InviteColleague& c) { return std::optional(c.session); },
-                               [](const command::SwitchSides& c) { return std::optional(c.session); },
+                               [](const command::RenewConnection& c) { return std::optional<Uuid>(c.session); },
+                               [](const command::PeerSignal& c) { return std::optional<Uuid>(c.session); },
+                               [](const command::PeerEnded& c) { return std::optional<Uuid>(c.session); },
+                               [](const command::InviteColleague& c) { return std::optional<Uuid>(c.session); },
+                               [](const command::SwitchSides& c) { return std::optional<Uuid>(c.session); },
                                [](const command::DecideJoin& c) { return std::optional(c.request); },
                                [](const auto&) { return std::optional<Uuid>(); }},
                     command);
 }
 
 /// Ends here at once what the service may still take up again.
-async::Awaitable<> give_up(RegistrationState& state, Uuid session_id) {
+async::Awaitable<> give_up(RegistrationState& state, LinkId session_id) {
   const auto held = *find_resumption(state.resumed_sessions, session_id);
   co_await end_held_session(state, session_id, "The session ended while the connection service restarted");
   state.ended_while_held.push_back(held);
 }
 
 /// The service can't be told yet.
-async::Awaitable<> end_later(RegistrationState& state, Uuid session_id) {
+async::Awaitable<> end_later(RegistrationState& state, LinkId session_id) {
   state.line.find_connection(session_id)->request_peer_stop();
   state.ended_while_held.push_back(*find_resumption(state.resumed_sessions, session_id));
   co_await state.update([](EngineSharedState& shared) { shared.status.message = "Ending the session…"; });
@@ -69,7 +69,7 @@ async::Awaitable<bool> handle_held_command(RegistrationState& state, const sessi
 }
 
 async::Awaitable<> handle(RegistrationState& state, server::Resumed message) {
-  const Uuid session = find_held(state, message.session).value_or(message.session);
+  const LinkId session = find_held(state, message.session).value_or(message.session);
   const auto confirmed =
       std::erase_if(state.resumed_sessions, [&](const auto& held) { return held.session == session; });
   if (std::erase_if(state.ended_while_held, [&](const auto& ended) { return ended.session == session; }) > 0) {

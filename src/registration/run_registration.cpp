@@ -39,7 +39,7 @@ async::Awaitable<> introduce(RegistrationState& state) {
                                                fmt::format("{}-{}", product::platform, product::architecture)});
 }
 
-async::Awaitable<> resume_session(RegistrationState& state, Uuid session) {
+async::Awaitable<> resume_session(RegistrationState& state, LinkId session) {
   co_await state.send(wire::client::Resume{session});
   state.resumed_sessions.push_back({session, state.now().instant});
 }
@@ -60,7 +60,7 @@ async::Awaitable<> handle_command(RegistrationState& state, session::Registratio
 template <class Message>
 async::Awaitable<> handle_alone(RegistrationState& state, Message message) {
   if constexpr (requires { message.session; }) {
-    const Uuid session = message.session;
+    const LinkId session = message.session;
     return give_up_at_failure(state, session, handle(state, std::move(message)));
   } else {
     return handle(state, std::move(message));

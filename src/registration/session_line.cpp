@@ -31,7 +31,7 @@ PeerSessionRecord* SessionLine::find_session_by_connection(const Uuid& id) {
   return found == further_sessions.end() ? nullptr : &*found;
 }
 
-PeerSessionRecord* SessionLine::find_connection(const Uuid& session_id) {
+PeerSessionRecord* SessionLine::find_connection(const LinkId& session_id) {
   PeerSessionRecord* found = find_session_by_connection(session_id);
   return found != nullptr && found->session_id() == session_id ? found : nullptr;
 }

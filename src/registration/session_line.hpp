@@ -49,7 +49,7 @@ struct SessionLine {
   PeerSessionRecord* find_session_by_connection(const Uuid& id);
 
   /// The session whose present connection has this id. What concerns an earlier one must not reach it.
-  PeerSessionRecord* find_connection(const Uuid& session_id);
+  PeerSessionRecord* find_connection(const LinkId& session_id);
 };
 
 }  // namespace zelto::registration

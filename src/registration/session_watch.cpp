@@ -19,7 +19,7 @@ using session::SessionEntry;
 /// True when the session had come to its end.
 async::Awaitable<bool> end_when_due(RegistrationState& state, PeerSessionRecord& record) {
   const BootInstant now = state.now().instant;
-  const Uuid session = record.session_id();
+  const LinkId session = record.session_id();
   if (state.is_held(session)) co_return false;
   if (record.is_stopped() && !record.is_launched()) {
     co_await withdraw_session(state, record, record.is_host && record.consent == Consent::asking);

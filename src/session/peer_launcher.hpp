@@ -39,8 +39,8 @@ struct PeerSessionStart {
   EngineCore core;
   std::uint64_t generation = 0;  // of the registration that started it
 
-  Uuid session_id;  // that of this connection at the service
-  Uuid owner_id;    // what the application knows the session by
+  wire::LinkId session_id;  // that of this connection at the service
+  Uuid owner_id;            // what the application knows the session by
   ConnectionFlags flags;
   std::optional<ConnectionFlags> replaced;  // of the connection that this one takes over from
 

@@ -12,6 +12,7 @@
 #include "session/decision.hpp"
 #include "session/ending.hpp"
 #include "session/maintenance_result.hpp"
+#include "wire/link_id.hpp"
 #include "wire/service_records.hpp"
 #include "wire/signal.hpp"
 
@@ -82,14 +83,14 @@ struct RenewConnection {
 
 /// A connection has something to tell its peer through the service.
 struct PeerSignal {
-  Uuid session;
+  wire::LinkId session;
   wire::Signal payload;
 };
 
 /// A connection is over.
 struct PeerEnded {
   Ending ending;
-  Uuid session;
+  wire::LinkId session;
 };
 
 struct InviteColleague {

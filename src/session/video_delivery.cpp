@@ -90,7 +90,7 @@ void VideoDeliveryState::begin_video_delivery(const Uuid& session) {
   });
 }
 
-void VideoDeliveryState::attach_video_session_alias(const Uuid& session, const Uuid& next_stream) {
+void VideoDeliveryState::attach_video_session_alias(const Uuid& session, const wire::LinkId& next_stream) {
   change([&](Contents& contents, Dropped&) {
     if (!contents.serves(session)) return session_stopped;
     contents.pending_stream_id = next_stream;
@@ -117,7 +117,7 @@ bool VideoDeliveryState::video_output_is_compressed() {
   return compressed;
 }
 
-bool VideoDeliveryState::is_replaced(const Uuid& stream) {
+bool VideoDeliveryState::is_replaced(const wire::LinkId& stream) {
   bool replaced = false;
   change_unless_failed([&](const Contents& contents, Dropped&) { replaced = contents.is_replaced(stream); });
   return replaced;

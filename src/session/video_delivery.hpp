@@ -24,7 +24,7 @@ public:
   void begin_video_delivery(const Uuid& session);
 
   /// Announces the session's next media connection.
-  void attach_video_session_alias(const Uuid& session, const Uuid& next_stream);
+  void attach_video_session_alias(const Uuid& session, const wire::LinkId& next_stream);
 
   void set_video_output_compressed(const Uuid& session, bool compressed);
   bool video_output_is_compressed();
@@ -32,7 +32,7 @@ public:
   async::Notifier& output_changed() { return output_changed_; }
 
   /// Whether another connection shows the session's pictures. What this one still brings is dropped.
-  bool is_replaced(const Uuid& stream);
+  bool is_replaced(const wire::LinkId& stream);
 
   /// False when the application has fallen too far behind. Then all packets are gone, this one too, and the next one
   /// that helps is a keyframe.
@@ -61,13 +61,13 @@ private:
     std::uint64_t sequence_base = 0;  // added to the numbers of the present stream
     std::uint64_t last_sequence = 0;
     std::optional<Uuid> session_id;
-    std::optional<Uuid> stream_id;
-    std::optional<Uuid> pending_stream_id;
+    std::optional<wire::LinkId> stream_id;
+    std::optional<wire::LinkId> pending_stream_id;
     bool closed = false;
     bool compressed = false;
 
     bool serves(const Uuid& session) const { return !closed && session_id == session; }
-    bool is_replaced(const Uuid& stream) const {
+    bool is_replaced(const wire::LinkId& stream) const {
       return stream_id && stream_id != stream && pending_stream_id != stream;
     }
     std::string_view admit_video_output(VideoOutput& output);

@@ -32,7 +32,7 @@ VideoOutput new_record(const char* magic, std::size_t content_size, const Uuid& 
   std::memcpy(record.data(), magic, 4);
   put(record, sequence_offset, sequence);
   put(record, timestamp_offset, timestamp_us);
-  return {std::move(record), session, session};
+  return {std::move(record), session, wire::LinkId(session)};
 }
 
 bool may_be_shown(const media::BgraFrame& picture) {

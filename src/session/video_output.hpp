@@ -7,6 +7,7 @@
 #include "base/bytes.hpp"
 #include "base/uuid.hpp"
 #include "media/bgra_frame.hpp"
+#include "wire/link_id.hpp"
 
 namespace zelto::session {
 
@@ -14,7 +15,7 @@ namespace zelto::session {
 struct VideoOutput {
   ByteBlock record;
   Uuid session_id;
-  Uuid stream_id;  // the media connection that it came by; that of a session's first connection is the session's own
+  wire::LinkId stream_id;  // the media connection that it came by
 };
 
 /// The picture as it is to be shown: "ZRF2", its measures, and rows of red, green, blue and 255. This is the only time

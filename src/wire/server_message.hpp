@@ -12,6 +12,7 @@
 #include "base/secret.hpp"
 #include "base/uuid.hpp"
 #include "wire/device_ticket.hpp"
+#include "wire/link_id.hpp"
 #include "wire/service_records.hpp"
 #include "wire/signal.hpp"
 
@@ -51,7 +52,7 @@ namespace server {
 
 /// The relay lease of a session. The all-zero session stands for a transport that is prepared ahead.
 struct Ice {
-  Uuid session;
+  LinkId session;
   IceLease lease;
 };
 constexpr auto json_record(json::Tag<Ice>) {
@@ -135,7 +136,7 @@ constexpr auto json_record(json::Tag<Agent>) {
 
 /// The session that was opened for the newest request.
 struct Requested {
-  Uuid session;
+  LinkId session;
 };
 constexpr auto json_record(json::Tag<Requested>) {
   return json::record(json::field("session", &Requested::session));
@@ -172,7 +173,7 @@ constexpr auto json_record(json::Tag<InviteStatus>) {
 /// The two sides of a session change places: this one is the viewer now.
 struct Switched {
   Uuid previous;
-  Uuid session;
+  LinkId session;
   std::uint32_t host = 0;
 };
 constexpr auto json_record(json::Tag<Switched>) {
@@ -182,7 +183,7 @@ constexpr auto json_record(json::Tag<Switched>) {
 
 /// Somebody wants to connect to this computer.
 struct Consent {
-  Uuid session;
+  LinkId session;
   std::uint32_t requester_connection = 0;
   Uuid requester;
   std::optional<Uuid> requester_tenant;
@@ -202,7 +203,7 @@ constexpr auto json_record(json::Tag<Consent>) {
 }
 
 struct Accepted {
-  Uuid session;
+  LinkId session;
   std::array<std::uint8_t, 32> nonce{};
   std::optional<DeviceTicket> controller_identity;
   std::optional<DeviceTicket> host_identity;
@@ -214,7 +215,7 @@ constexpr auto json_record(json::Tag<Accepted>) {
 }
 
 struct PeerRenewed {
-  Uuid session;
+  LinkId session;
   DeviceTicket identity;
 };
 constexpr auto json_record(json::Tag<PeerRenewed>) {
@@ -224,7 +225,7 @@ constexpr auto json_record(json::Tag<PeerRenewed>) {
 /// A running session goes on under a new name, over a new connection.
 struct Restarted {
   Uuid previous;
-  Uuid session;
+  LinkId session;
   std::array<std::uint8_t, 32> nonce{};
   DeviceTicket controller_identity;
   DeviceTicket host_identity;
@@ -237,7 +238,7 @@ constexpr auto json_record(json::Tag<Restarted>) {
 }
 
 struct Signal {
-  Uuid session;
+  LinkId session;
   wire::Signal payload;
 };
 constexpr auto json_record(json::Tag<Signal>) {
@@ -245,7 +246,7 @@ constexpr auto json_record(json::Tag<Signal>) {
 }
 
 struct Closed {
-  Uuid session;
+  LinkId session;
   CloseReason reason{};
 };
 constexpr auto json_record(json::Tag<Closed>) {
@@ -261,7 +262,7 @@ constexpr auto json_record(json::Tag<Error>) {
 }
 
 struct SessionEnding {
-  Uuid session;
+  LinkId session;
   std::uint32_t seconds = 0;
   SessionEndingReason reason{};
 };
@@ -291,7 +292,7 @@ struct Prewarm {};
 struct RenewAgain {};
 
 struct Resumed {
-  Uuid session;
+  LinkId session;
 };
 constexpr auto json_record(json::Tag<Resumed>) {
   return json::record(json::field("session", &Resumed::session));

@@ -167,7 +167,7 @@ async::Awaitable<> run_connection(PeerSessionStart start, std::optional<Prepared
   const session::ConnectionFlags flags = start.flags;
   const auto replaced = start.replaced;
   const session::RegistrationQueue registration = start.registration;
-  const Uuid id = start.session_id;
+  const wire::LinkId id = start.session_id;
   Ending ending;
 
   if (!flags.stop.is_raised() && session->may_continue()) {

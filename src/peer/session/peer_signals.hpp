@@ -23,7 +23,7 @@ struct PeerIntroduction {
 /// `EngineError`. Belongs to the connection's thread.
 class PeerSignals {
 public:
-  PeerSignals(const Uuid& session, wire::Role own_role, session::RegistrationQueue road,
+  PeerSignals(const wire::LinkId& session, wire::Role own_role, session::RegistrationQueue road,
               async::QueueReceiver<wire::Signal> from_peer)
       : session_(session), own_role_(own_role), road_(std::move(road)), from_peer_(std::move(from_peer)) {}
 
@@ -47,7 +47,7 @@ private:
   void take_hello(const wire::Hello& hello);
   void take_description(std::string description, wire::Role sender);
 
-  const Uuid session_;
+  const wire::LinkId session_;
   const wire::Role own_role_;
   const session::RegistrationQueue road_;
   async::QueueReceiver<wire::Signal> from_peer_;

@@ -52,7 +52,7 @@ struct PlayedEngine {
   }
 
   /// What the next connection of the session begins with.
-  session::PeerSessionStart start(const Uuid& connection, session::RegistrationQueue registration,
+  session::PeerSessionStart start(const wire::LinkId& connection, session::RegistrationQueue registration,
                                   async::QueueReceiver<wire::Signal> signals) const {
     return {.session = session,
             .core = core,

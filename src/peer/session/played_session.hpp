@@ -63,7 +63,7 @@ public:
 
   /// Connects the two once more, in place of an earlier connection if there is one.
   Ends connect(Ends* replaced = nullptr) {
-    const Uuid id = replaced != nullptr ? Uuid::random() : host.session->facts.peer_id;
+    const wire::LinkId id(replaced != nullptr ? Uuid::random() : host.session->facts.peer_id);
     auto to_host = async::make_queue<wire::Signal>(32), to_viewer = async::make_queue<wire::Signal>(32);
     Ends ends;
     launch(host, ends.host, replaced ? &replaced->host : nullptr, id, std::move(to_host.receiver),
@@ -81,7 +81,7 @@ public:
   Alone connect_alone(PlayedEngine& engine) {
     auto to_engine = async::make_queue<wire::Signal>(32), from_engine = async::make_queue<wire::Signal>(32);
     Alone alone;
-    launch(engine, alone, nullptr, engine.session->facts.peer_id, std::move(to_engine.receiver),
+    launch(engine, alone, nullptr, wire::LinkId(engine.session->facts.peer_id), std::move(to_engine.receiver),
            std::move(from_engine.sender));
     alone.to_engine = std::move(to_engine.sender);
     alone.from_engine = std::move(from_engine.receiver);
@@ -120,7 +120,7 @@ private:
     run(viewer.agree({.peer_id = id, .peer_key = host.key()}));
   }
 
-  void launch(PlayedEngine& engine, PlayedConnection& connection, PlayedConnection* replaced, const Uuid& id,
+  void launch(PlayedEngine& engine, PlayedConnection& connection, PlayedConnection* replaced, const wire::LinkId& id,
               async::QueueReceiver<wire::Signal> from_peer, async::QueueSender<wire::Signal> to_peer) {
     auto [reply, answer] = async::make_one_shot<session::command::PeerEnded>();
     connection.end = std::move(answer);

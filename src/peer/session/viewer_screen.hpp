@@ -45,7 +45,7 @@ private:
   void note(const VideoUnit& unit);
 
   const Uuid session_;
-  const Uuid stream_;
+  const wire::LinkId stream_;
   const session::ConnectionFlags flags_;
   const std::shared_ptr<session::VideoDeliveryState> delivery_;
   const std::shared_ptr<session::ReceivedVideo> witnesses_ = std::make_shared<session::ReceivedVideo>();
