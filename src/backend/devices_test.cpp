@@ -113,23 +113,25 @@ TEST_F(Devices, a_search_finds_what_was_typed) {
   EXPECT_EQ(services_.requests().size(), 0);
 }
 
-TEST_F(Devices, one_bad_row_refuses_the_whole_answer) {
+TEST_F(Devices, a_bad_row_hides_no_other) {
   const auto row = [](std::uint32_t number, std::string_view name, std::string_view id = front_desk) {
     return fmt::format(
         R"({{"device_id":"{}","connection_id":{},"generation":1,"devices":{{"id":"{}","name":"{}","os":"linux"}}}})",
         front_desk, number, id, name);
   };
-  const auto page = [&](int count) {
+  const auto page = [&](int count, std::string_view name = "a") {
     std::string rows;
-    for (int i = 0; i < count; ++i) rows += (i == 0 ? "" : ",") + row(100'000'000 + i, "a");
+    for (int i = 0; i < count; ++i) rows += (i == 0 ? "" : ",") + row(100'000'000 + i, name);
     return "[" + rows + "]";
   };
   const std::pair<std::string, std::string> cases[] = {
       {"[" + row(100'000'000, "a") + "," + row(100'000'001, "b") + "]", "a, b, end"},
       {"[" + row(100'000'001, "a") + "," + row(100'000'001, "b") + "]", "refused"},
       {"[" + row(100'000'000, std::string(1'024, 'a')) + "]", std::string(1'024, 'a') + ", end"},
-      {"[" + row(100'000'000, std::string(1'025, 'a')) + "]", "refused"},
-      {"[" + row(100'000'000, "a") + "," + row(100'000'001, "b", laptop) + "]", "refused"},
+      {"[" + row(100'000'000, std::string(1'025, 'a')) + "," + row(100'000'001, "b") + "]", "b, end"},
+      {"[" + row(100'000'000, "a") + "," + row(100'000'001, "b", laptop) + "]", "a, end"},
+      {"[" + row(5, "odd") + "," + row(100'000'000, "a") + "]", "a, end"},
+      {page(51, "\\t"), "100000049"},
       {page(52), "refused"},
   };
   for (const auto& [body, expected] : cases) {

@@ -1,6 +1,9 @@
 #include "backend/paging.hpp"
 
+#include <fmt/format.h>
+
 #include "backend/input_checks.hpp"
+#include "platform/log.hpp"
 
 namespace zelto::backend {
 
@@ -16,6 +19,10 @@ SecretText pattern_holding(std::string_view text) {
   }
   pattern.push_back('*');
   return pattern;
+}
+
+void log_unsound_rows(std::size_t count) {
+  if (count != 0) platform::append_log_line("backend", fmt::format("left out {} unsound rows of a page", count));
 }
 
 }  // namespace zelto::backend

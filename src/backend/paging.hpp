@@ -1,6 +1,7 @@
 #pragma once
 
 #include <cstddef>
+#include <functional>
 #include <optional>
 #include <string_view>
 #include <utility>
@@ -29,13 +30,17 @@ struct Page {
   std::optional<Id> next;  // where the next page goes on, if there is more
 };
 
-/// Makes a page of the rows that follow `after`. One that is not sound, or not in order, refuses them all.
+/// Tells the log how many rows a page had to do without.
+void log_unsound_rows(std::size_t count);
+
+/// Makes a page of the rows that follow `after`. One that is not sound is left out, so that the others stay within
+/// reach; rows that are not in order are no page.
 template <class Row, class Id, class IsSound>
 BackendResult<Page<Row, Id>> page_of(BackendResult<std::vector<Row>> rows, Id Row::* id, Id after, IsSound is_sound) {
   if (!rows) return tl::unexpected(rows.error());
   if (rows->size() > page_size + 1) return refused;
   for (const Row& row : *rows) {
-    if (row.*id <= after || !is_sound(row)) return refused;
+    if (row.*id <= after) return refused;
     after = row.*id;
   }
   Page<Row, Id> page{*std::move(rows)};
@@ -43,6 +48,7 @@ BackendResult<Page<Row, Id>> page_of(BackendResult<std::vector<Row>> rows, Id Ro
     page.rows.pop_back();
     page.next = page.rows.back().*id;
   }
+  log_unsound_rows(std::erase_if(page.rows, std::not_fn(is_sound)));
   return page;
 }
 

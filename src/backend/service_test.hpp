@@ -6,6 +6,7 @@
 #include "backend/backend_client.hpp"
 #include "backend/service_config.hpp"
 #include "support/local_services.hpp"
+#include "support/own_home.hpp"
 
 namespace zelto::backend {
 
@@ -29,6 +30,7 @@ protected:
     client_.http = net::HttpClient({.time_limit = std::chrono::seconds(comes ? 10 : 1)});
   }
 
+  const test::OwnHome home_;
   test::LocalServices services_;
   async::Runtime runtime_{{"test"}};
   BackendClient client_ = new_client();

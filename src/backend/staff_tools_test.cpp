@@ -25,7 +25,7 @@ protected:
   const Uuid company_ = *Uuid::parse("c0000000-0000-4000-8000-000000000001");
 };
 
-TEST_F(StaffTools, an_implausible_row_refuses_a_whole_page) {
+TEST_F(StaffTools, a_page_does_without_its_implausible_rows) {
   constexpr const char* device = R"({{"id":"00000000-0000-4000-8000-{:012}","name":"Desk","os":"linux"}})";
   const auto list = [&](const std::string& text, std::optional<Uuid> cursor = {}) {
     answer("/rest/v1/devices", text);
@@ -39,10 +39,11 @@ TEST_F(StaffTools, an_implausible_row_refuses_a_whole_page) {
   EXPECT_EQ(list(rows(52, device)), "refused");
   EXPECT_EQ(list(rows(2, device), id(0)), "2 end");
   EXPECT_EQ(list(rows(2, device), id(1)), "refused") << "goes on before the cursor";
-  EXPECT_EQ(list(R"([{"id":"00000000-0000-4000-8000-000000000001","name":"a\nb","os":"linux"}])"), "refused");
-  EXPECT_EQ(list(fmt::format(R"([{{"id":"00000000-0000-4000-8000-000000000001","name":"a","os":"{}"}}])",
+  EXPECT_EQ(list(fmt::format(R"([{{"id":"00000000-0000-4000-8000-000000000001","name":"a\nb","os":"linux"}},
+                                 {{"id":"00000000-0000-4000-8000-000000000002","name":"a","os":"{}"}},
+                                 {{"id":"00000000-0000-4000-8000-000000000003","name":"a","os":"linux"}}])",
                              std::string(81, 'o'))),
-            "refused");
+            "1 end");
 }
 
 TEST_F(StaffTools, believe_no_implausible_answer) {
