@@ -5,6 +5,7 @@
 #include "base/error.hpp"
 #include "platform/linux/autostart_entry.hpp"
 #include "platform/programs.hpp"
+#include "platform/running_program.hpp"
 #include "support/test_home.hpp"
 
 namespace zelto::platform {
@@ -19,9 +20,9 @@ TEST_F(Autostart, is_switched_on_and_off) {
   set_autostart(true);
   EXPECT_TRUE(autostart_enabled());
   const std::filesystem::path entry = home_ / "autostart" / "zelto-remote.desktop";
-  const std::string program = std::filesystem::read_symlink("/proc/self/exe");
-  EXPECT_EQ(content(entry),
-            "[Desktop Entry]\nType=Application\nName=Zelto Remote\nExec=\"" + program + "\" --autostart\n");
+  std::string command;
+  for (const std::string& word : start_command()) command += '"' + word + "\" ";
+  EXPECT_EQ(content(entry), "[Desktop Entry]\nType=Application\nName=Zelto Remote\nExec=" + command + "--autostart\n");
   for (const char* switched_off : {"Hidden=true\n", "X-GNOME-Autostart-enabled=false\n"}) {
     std::ofstream(entry, std::ios::app) << switched_off;
     EXPECT_FALSE(autostart_enabled()) << switched_off;
@@ -39,7 +40,7 @@ TEST_F(Autostart, a_desktop_starts_exactly_the_program) {
   const std::string program = folder / "program";
   std::ofstream(program) << "#!/bin/sh\necho \"$0|$*\" > \"$0.part\"; mv \"$0.part\" \"$0.seen\"\n";
   std::filesystem::permissions(program, std::filesystem::perms::owner_all);
-  std::ofstream(home_ / "entry.desktop") << autostart_entry(program);
+  std::ofstream(home_ / "entry.desktop") << autostart_entry({program});
   ASSERT_EQ(run_program({"gio", "launch", home_ / "entry.desktop"}, std::chrono::seconds(20), 1000).exit_code, 0);
   for (int i = 0; i < 1000 && !std::filesystem::exists(program + ".seen"); ++i) {
     std::this_thread::sleep_for(std::chrono::milliseconds(10));
@@ -48,8 +49,9 @@ TEST_F(Autostart, a_desktop_starts_exactly_the_program) {
 }
 
 TEST(AutostartEntry, refuses_paths_that_it_cannot_hold) {
-  EXPECT_NE(autostart_entry("/100%/a").find("\"/100%%/a\""), std::string::npos);
-  for (const char* path : {"/a\"b", "/a\nb", "/a\xc2\x85", "/a\xff"}) EXPECT_THROW(autostart_entry(path), EngineError);
+  EXPECT_NE(autostart_entry({"/100%/a"}).find("\"/100%%/a\""), std::string::npos);
+  for (const char* path : {"/a\"b", "/a\nb", "/a\xc2\x85", "/a\xff"})
+    EXPECT_THROW(autostart_entry({path}), EngineError);
 }
 
 }  // namespace

@@ -12,7 +12,8 @@ std::filesystem::path running_program();
 /// The number of the application's process.
 int process_id();
 
-/// How the application was started: the name by which its program was called, and the arguments.
+/// How the application was started: the path by which its program was called, and the arguments. An interpreter finds
+/// its packages by that path.
 std::vector<std::string> start_command();
 
 }  // namespace zelto::platform

@@ -5,8 +5,10 @@ import asyncio
 import json
 import os
 import pathlib
+import subprocess
 import sys
 import tempfile
+import time
 import unittest
 
 sys.path.insert(0, str(pathlib.Path(__file__).parents[2] / "examples"))
@@ -97,6 +99,31 @@ class Binding(unittest.IsolatedAsyncioTestCase):
             with self.assertRaisesRegex(EngineError, "Update check unavailable"):
                 await waiting
         self.assertNotIn("zelto-engine", [thread.read_text().strip() for thread in pathlib.Path("/proc/self/task").glob("*/comm")])
+
+    def test_starts_with_the_desktop_as_the_person_started_it(self):
+        home = pathlib.Path(self.home.name)
+        (home / "called").symlink_to(sys.executable)
+        (home / "application.py").write_text(f"""
+import asyncio, os, pathlib, sys
+sys.path.insert(0, {sys.path[0]!r})
+import zelto_remote
+engine = zelto_remote.Engine({path!r}, {self.home.name!r} + "/application")
+settings = asyncio.run(engine.call("startup_settings"))
+asyncio.run(engine.call("set_autostart", '{{"enabled":true}}'))
+started = pathlib.Path({self.home.name!r}, "started")
+started.with_suffix(".part").write_text(repr([sys.executable, sys.argv[1:], '"launched_at_startup":true' in settings]))
+started.with_suffix(".part").rename(started)
+""")
+        environment = {**os.environ, "PATH": f"{home}:{os.environ['PATH']}"}
+        subprocess.run(["called", "application.py", "a b"], cwd=home, env=environment, check=True)
+        for _ in range(2):  # the second start must not add to the command
+            (home / "started").unlink()
+            subprocess.run(["gio", "launch", home / "autostart/zelto-remote.desktop"], cwd="/", check=True)
+            for _ in range(2000):
+                if (home / "started").exists():
+                    break
+                time.sleep(0.01)
+            self.assertEqual((home / "started").read_text(), repr([str(home / "called"), ["a b", "--autostart"], True]))
 
 
 unittest.main(argv=sys.argv[:1])

@@ -4,6 +4,7 @@
 #include <filesystem>
 #include <optional>
 #include <string>
+#include <system_error>
 
 #include "base/error.hpp"
 #include "platform/files.hpp"
@@ -20,11 +21,23 @@ std::optional<std::filesystem::path> entry_file() {
   return *folder / "autostart" / "zelto-remote.desktop";
 }
 
+/// How the application was started, such that it works in another folder, too. An interpreter would not know its
+/// program without the arguments.
+CommandLine repeated_start() {
+  CommandLine command = start_command();
+  std::erase(command, autostart_argument);
+  std::error_code missing;
+  for (std::string& word : command) {
+    if (std::filesystem::exists(word, missing)) word = std::filesystem::absolute(word, missing);
+  }
+  return command;
+}
+
 }  // namespace
 
 void set_autostart(bool enable) {
   if (!enable && !autostart_enabled()) return;
-  const std::string entry = enable ? autostart_entry(running_program().native()) : "";
+  const std::string entry = enable ? autostart_entry(repeated_start()) : "";
   try {
     const auto file = entry_file();
     if (!file) throw EngineError("Cannot change the startup setting");

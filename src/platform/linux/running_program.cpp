@@ -2,13 +2,31 @@
 
 #include <unistd.h>
 
+#include <cstdlib>
 #include <fstream>
+#include <sstream>
 #include <string_view>
 #include <system_error>
 
 #include "base/error.hpp"
 
 namespace zelto::platform {
+namespace {
+
+/// The path of this program under the name by which it was called, as a shell finds it; else that of its file.
+std::filesystem::path called_program(const std::filesystem::path& name) {
+  const std::filesystem::path program = running_program();
+  const char* const search_path = std::getenv("PATH");
+  std::istringstream folders(name.has_parent_path() || search_path == nullptr ? "." : search_path);
+  std::error_code failure;
+  for (std::string folder; std::getline(folders, folder, ':');) {
+    const std::filesystem::path path = std::filesystem::absolute(folder / name, failure);
+    if (std::filesystem::equivalent(path, program, failure)) return path;
+  }
+  return program;
+}
+
+}  // namespace
 
 std::filesystem::path running_program() {
   std::error_code failure;
@@ -31,6 +49,7 @@ std::vector<std::string> start_command() {
   std::vector<std::string> words;
   std::string word;
   while (std::getline(command_line, word, '\0')) words.push_back(word);
+  if (!words.empty()) words.front() = called_program(words.front());
   return words;
 }
 

@@ -103,7 +103,7 @@ log 'installer started'
 log "installer exit $?"
 [ -x "$ZELTO_UPDATE_APP" ] && log 'app started'
 cd "$ZELTO_UPDATE_FOLDER"
-called=$(command -v "$0") # the name by which an interpreter finds its packages
+called=$0
 [ "$called" -ef "$ZELTO_UPDATE_APP" ] || called=$ZELTO_UPDATE_APP
 exec "$called" "$@"
 )sh";
