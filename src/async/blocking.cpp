@@ -17,9 +17,9 @@ namespace {
 /// Threads that come when jobs wait for one, and go when they stayed idle.
 class BlockingPool {
 public:
-  void run(std::function<void()> job) {
+  bool run(std::function<void()> job) {
     const std::lock_guard lock(mutex_);
-    if (has_ended_) return;  // which the waiter sees
+    if (has_ended_) return true;  // the waiter sees it
     jobs_.push_back(std::move(job));
     if (jobs_.size() > idle_ && threads_ < most_threads) {
       try {
@@ -27,10 +27,14 @@ public:
         ++threads_;
       } catch (const std::system_error&) {
         // The threads that exist will come to it. Without any, the job is dropped, which its waiter sees.
-        if (threads_ == 0) jobs_.pop_back();
+        if (threads_ == 0) {
+          jobs_.pop_back();
+          return false;
+        }
       }
     }
     changed_.notify_one();
+    return true;
   }
 
   /// Drops what waits, and waits for what runs.
@@ -90,8 +94,8 @@ BlockingPool& blocking_pool() {
 
 }  // namespace
 
-void run_blocking(std::function<void()> job) {
-  blocking_pool().run(std::move(job));
+bool run_blocking(std::function<void()> job) {
+  return blocking_pool().run(std::move(job));
 }
 
 void detail::end_blocking_pool(Instant deadline) {

@@ -11,8 +11,9 @@
 
 namespace zelto::async {
 
-/// Runs a job on a thread that may block. The threads belong to the process: nothing that closes waits for them.
-void run_blocking(std::function<void()> job);
+/// Runs a job on a thread that may block. The threads belong to the process: nothing that closes waits for them. False
+/// when the system has no thread to give; the job is dropped then.
+bool run_blocking(std::function<void()> job);
 
 /// Runs a job that may block and waits for its result; what the job throws comes back too. When the waiting task is
 /// aborted the job runs on alone, so it owns what it touches: capture by value.

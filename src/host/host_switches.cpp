@@ -13,6 +13,11 @@ std::size_t index_of(HostSwitches::Kind kind) {
   return static_cast<std::size_t>(kind);
 }
 
+/// When the system has no thread to give, the caller's has to do: a person must not stay behind a covered screen.
+void run_anyway(const std::function<void()>& job) {
+  if (!async::run_blocking(job)) job();
+}
+
 }  // namespace
 
 void lock_workstation(platform::Seat& seat) {
@@ -32,20 +37,20 @@ void HostSwitches::begin_control() {
 }
 
 void HostSwitches::end_control() {
-  const std::lock_guard lock(mutex_);
+  std::unique_lock lock(mutex_);
   if (--live_host_control_count_ > 0) return;
   due_ = undo_at_end_;
   for (Wish& wish : wishes_) wish.on = false;
   lock_is_due_ |= std::exchange(locks_at_end_, false);
-  start_work();
+  start_work(std::move(lock));
 }
 
 void HostSwitches::turn(Kind kind, bool on, Report report) {
-  const std::lock_guard lock(mutex_);
+  std::unique_lock lock(mutex_);
   Wish& wish = wishes_[index_of(kind)];
   wish.on = on;
   wish.reports.push_back(std::move(report));
-  start_work();
+  start_work(std::move(lock));
 }
 
 void HostSwitches::lock_when_sessions_end(bool lock) {
@@ -54,11 +59,12 @@ void HostSwitches::lock_when_sessions_end(bool lock) {
 }
 
 void HostSwitches::run_beside(const std::string& name, std::function<void(platform::Seat&)> action, Report report) {
-  const std::lock_guard lock(mutex_);
+  std::unique_lock lock(mutex_);
   std::vector<Report>& reports = beside_[name];
   reports.push_back(std::move(report));
   if (reports.size() > 1) return;
-  async::run_blocking([self = shared_from_this(), work = unfinished_.begin(), name, action = std::move(action)] {
+  lock.unlock();
+  run_anyway([self = shared_from_this(), work = unfinished_.begin(), name, action = std::move(action)] {
     HostActionResult result;
     try {
       action(*self->seat_);
@@ -79,9 +85,10 @@ void HostSwitches::undo_at_end(std::function<void()> undo) {
   undo_at_end_.push_back(std::move(undo));
 }
 
-void HostSwitches::start_work() {
+void HostSwitches::start_work(std::unique_lock<std::mutex> lock) {
   if (std::exchange(is_working_, true)) return;
-  async::run_blocking([self = shared_from_this()] { self->work(); });
+  lock.unlock();
+  run_anyway([self = shared_from_this()] { self->work(); });
 }
 
 void HostSwitches::work() {

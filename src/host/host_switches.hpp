@@ -56,7 +56,7 @@ private:
   using Step = std::function<void()>;
 
   std::vector<Report> end_beside(const std::string& name);
-  void start_work();
+  void start_work(std::unique_lock<std::mutex> lock);
   void work();
   Step next_step();
   void turn_now(Kind kind, Wish wish);

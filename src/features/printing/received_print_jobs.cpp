@@ -39,7 +39,7 @@ void ReceivedPrintJobs::add(wire::ClipboardTransaction job, Instant now) {
   last_.push_back(std::move(name));
   if (last_.size() > most_sent_again) last_.pop_front();
   waiting_.push_back({std::move(job), now});
-  if (!std::exchange(is_storing_, true)) async::run_blocking([self = shared_from_this()] { self->store_waiting(); });
+  if (!is_storing_) is_storing_ = async::run_blocking([self = shared_from_this()] { self->store_waiting(); });
 }
 
 void ReceivedPrintJobs::store_waiting() {
