@@ -96,6 +96,8 @@ Awaitable<upkeep::RemovalQueueState> remove_all(const EngineCore& core) {
     const auto outcome = co_await remove(core, own);
     if (outcome != upkeep::RemovalQueueState::removed) co_return outcome;
     const auto next = co_await backend::read_enrollment_by_key(person.backend, person.access_token, key);
+    require(next || next.error() == backend::BackendFailure::refused,
+            "One registration of this computer was removed, but it may have another: please try again");
     if (!next || next->device_id == own.registration.device) co_return outcome;
     own.registration = {next->device_id, next->connection_id, next->generation};
   }

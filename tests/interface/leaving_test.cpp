@@ -75,6 +75,14 @@ TEST_F(Leaving, finds_out_by_itself_as_what_it_is_registered) {
   join_company();
   EXPECT_EQ(leave(), R"("removed")") << "though it was added twice";
   EXPECT_EQ(leave(), "This computer has no Zelto Remote registration to remove");
+  join_company();
+  join_company();
+  for (const char* fault : {R"({"delay":1})", R"({"delay":1})", R"({"status":503})"}) {
+    spoil("/rest/v1/remote_device_enrollments", fault);
+  }
+  EXPECT_EQ(leave(), "One registration of this computer was removed, but it may have another: please try again");
+  EXPECT_EQ(leave(), R"("removed")");
+  EXPECT_FALSE(is_enrolled());
   break_service();
   EXPECT_EQ(leave(), "This computer's registration is unavailable");
 }
