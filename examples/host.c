@@ -71,6 +71,10 @@ static bool serve(const ZeltoEngine* engine, char told[200]) {
 }
 
 int main(int argument_count, char** arguments) {
+  if (argument_count < 2) {
+    fprintf(stderr, "Usage: host DATA-FOLDER\n");
+    return 2;
+  }
   ZeltoEngine* engine = NULL;
   char* error = NULL;
   if (zelto_engine_new(arguments[1], &engine, &error) != 0) {

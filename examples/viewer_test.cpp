@@ -59,6 +59,16 @@ protected:
   const std::filesystem::path programs_ = home_ / "programs";
 };
 
+TEST(Examples, say_how_to_call_them) {
+  const std::pair<const char*, const char*> cases[] = {{ZELTO_HOST, "Usage: host DATA-FOLDER\n"},
+                                                       {ZELTO_VIEWER, "Usage: viewer CONNECTION-ID [DATA-FOLDER]\n"}};
+  for (const auto& [program, usage] : cases) {
+    const platform::ProgramRun run = platform::run_program({program}, 20s, 1000);
+    EXPECT_EQ(run.exit_code, 2);
+    EXPECT_EQ(run.errors, usage);
+  }
+}
+
 TEST_F(ViewerExample, shows_a_screen_and_types_there) {
   SignedInComputer host(home_ / "host", "Workshop", "pia@example.com", hosts_screen_.display());
 
