@@ -83,20 +83,29 @@ public:
   Sent try_send(T&& item) const { return detail::QueueRoom<T>{*state_, item}.try_take().value_or(Sent::full); }
   Sent try_send(const T& item) const { return try_send(T(item)); }
 
-  /// Never waits: in a full queue the oldest item gives way. False when the receiver is gone.
-  bool send_over_oldest(T item) const {
+  /// Never waits: in a full queue the item gives way that `find` finds in it, if any. `item` is moved from only when
+  /// the answer is `Sent::yes`.
+  template <class Find>
+  Sent send_over(T& item, Find find) const {
     std::optional<T> dropped;  // ends outside the lock
     {
       const std::lock_guard lock(state_->mutex);
-      if (state_->receiver_closed) return false;
+      if (state_->receiver_closed) return Sent::closed;
       if (state_->items.size() >= state_->capacity) {
-        dropped.emplace(std::move(state_->items.front()));
-        state_->items.pop_front();
+        const auto found = find(state_->items);
+        if (found == state_->items.end()) return Sent::full;
+        dropped.emplace(std::move(*found));
+        state_->items.erase(found);
       }
       state_->items.push_back(std::move(item));
     }
     state_->watchers_for_items.wake_all();
-    return true;
+    return Sent::yes;
+  }
+
+  /// Never waits: in a full queue the oldest item gives way. False when the receiver is gone.
+  bool send_over_oldest(T item) const {
+    return send_over(item, [](auto& items) { return items.begin(); }) != Sent::closed;
   }
 
   /// How many items fit now. As long as nobody else sends, there will not be fewer.

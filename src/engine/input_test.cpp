@@ -80,6 +80,8 @@ TEST_F(Input, a_pointer_never_waits_for_room) {
   EXPECT_LT(SteadyClock::now() - begin, 500ms);
   EXPECT_EQ(input(key), "Could not deliver input within 500 ms");
   EXPECT_GE(SteadyClock::now() - begin, 500ms);
+  EXPECT_EQ(input(R"({"kind":"key","usage":4,"down":false})"), "applied") << "or it would stay down";
+  EXPECT_EQ(input(R"({"kind":"key","usage":5,"down":false})"), "Could not deliver input within 500 ms");
   events_ = {};
   EXPECT_EQ(input(key), "not applied");
 }

@@ -1,5 +1,7 @@
 #include "session/input_delivery.hpp"
 
+#include <algorithm>
+#include <deque>
 #include <string_view>
 #include <variant>
 
@@ -43,12 +45,30 @@ std::optional<async::QueueSender<InputRequest>> find_input_queue(EngineSharedSta
   return session->link.input;
 }
 
+/// What may give way in a line that is stuck: a place that the pointer only passed, or what would soon be too late.
+std::deque<InputRequest>::iterator find_dispensable(std::deque<InputRequest>& waiting) {
+  const auto passed = std::ranges::adjacent_find(waiting, [](const InputRequest& one, const InputRequest& next) {
+    return is_any_of<input::Position>(one.event) && is_any_of<input::Position>(next.event);
+  });
+  if (passed != waiting.end()) return passed;
+  return std::ranges::find_if(
+      waiting, [](const InputRequest& each) { return needs_no_answer(each.event) && !must_arrive(each.event); });
+}
+
 async::Awaitable<> remember_display(const EngineCore& core, const Uuid& session, std::uint16_t display) {
   const auto shared = co_await core.shared->lock();
   if (SessionEntry* const entry = find_session_entry(shared->sessions, session)) entry->display = display;
 }
 
 }  // namespace
+
+bool must_arrive(const wire::InputEvent& event) {
+  if (const auto* const key = std::get_if<input::Key>(&event)) return !key->down;
+  if (const auto* const button = std::get_if<input::Button>(&event)) return !button->down;
+  if (const auto* const click = std::get_if<input::ButtonClick>(&event)) return !click->down;
+  return std::holds_alternative<input::ReleaseAll>(event) || std::holds_alternative<input::Position>(event) ||
+         session::is_end_of_talk(event);
+}
 
 async::Awaitable<bool> deliver_input(EngineCore core, Uuid session, wire::InputEvent event) {
   const auto packet = wire::input_from_event(event, 0);
@@ -70,7 +90,8 @@ async::Awaitable<bool> deliver_input(EngineCore core, Uuid session, wire::InputE
   auto [reply, answer] = async::make_one_shot<InputRequest::Answer>();
   InputRequest request{std::move(event), SteadyClock::now() + 2s, std::move(reply)};
   if (is_pointer) co_return queue->try_send(std::move(request)) == async::Sent::yes;
-  const async::Sent sent = co_await queue->send_within(500ms, request);
+  async::Sent sent = co_await queue->send_within(500ms, request);
+  if (sent == async::Sent::full && must_arrive(request.event)) sent = queue->send_over(request, find_dispensable);
   require(sent != async::Sent::full, "Could not deliver input within 500 ms");
   if (sent == async::Sent::closed) co_return false;
   if (!is_answered) co_return true;

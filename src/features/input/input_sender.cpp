@@ -9,6 +9,7 @@
 #include "base/overloaded.hpp"
 #include "features/input/unanswered_input.hpp"
 #include "session/connection_turns.hpp"
+#include "session/input_delivery.hpp"
 #include "session/viewer_choices.hpp"
 
 namespace zelto::features {
@@ -17,21 +18,12 @@ namespace {
 using namespace std::chrono_literals;
 using session::InputRequest;
 using session::LiveConnection;
+using session::must_arrive;
 namespace input = wire::input;
 
 constexpr std::size_t most_waiting_requests = 256;
 constexpr std::size_t most_unanswered_packets = 64;
 constexpr std::size_t longest_action = 40;
-
-/// Without these the host would hold on to a key, or take the next click for another place. They are sent however late
-/// it is, and once more when the connection was replaced before the host answered.
-bool must_arrive(const wire::InputEvent& event) {
-  if (const auto* const key = std::get_if<input::Key>(&event)) return !key->down;
-  if (const auto* const button = std::get_if<input::Button>(&event)) return !button->down;
-  if (const auto* const click = std::get_if<input::ButtonClick>(&event)) return !click->down;
-  return std::holds_alternative<input::ReleaseAll>(event) || std::holds_alternative<input::Position>(event) ||
-         session::is_end_of_talk(event);
-}
 
 /// What the application wants sent. It waits here while one connection takes over from another. A part of the session.
 class InputLine : public session::ConnectionTurns {

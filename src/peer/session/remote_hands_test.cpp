@@ -151,6 +151,18 @@ TEST_F(RemoteHands, let_go_and_point_also_where_the_desktop_hung) {
               Contains(last));
 }
 
+TEST_F(RemoteHands, let_go_however_much_was_done_while_the_desktop_hung) {
+  connect();
+  give(input::Key{224, true});
+  window_.wait_for_events(1);
+  ::kill(session_.screen->process(), SIGSTOP);
+  while (give(input::Wheel{0, 120}) == "posted") {
+  }
+  EXPECT_EQ(give(input::Key{224, false}), "posted");
+  ::kill(session_.screen->process(), SIGCONT);
+  EXPECT_THAT(wait_for_held({}), IsEmpty());
+}
+
 TEST_F(RemoteHands, see_what_the_pointer_is_for) {
   auto first = connect();
   const auto is_shown = [&](const std::string& shape) {
