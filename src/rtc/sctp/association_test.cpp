@@ -63,6 +63,20 @@ struct SctpTest : testing::Test {
     return seen;
   }
 
+  /// Sends all that a channel takes for a while, and gives the number of bytes that arrived.
+  std::size_t fill(const DataChannel& here, const DataChannel& there, Duration time) {
+    const std::string block(8192, 'f');
+    std::size_t blocks = 0;
+    run_until(
+        [&] {
+          while (put(here, block)) continue;
+          blocks += read_all(there).size();
+          return false;
+        },
+        time);
+    return blocks * block.size();
+  }
+
   test::TestClock clock;
   std::optional<AssociationPair> pair;
   AssociationPair::End* active = nullptr;
@@ -276,19 +290,18 @@ TEST_F(SctpTest, AFileTransferFillsALineThatWavers) {
     SCOPED_TRACE(delay / 1ms);
     make({.delay = delay, .waver = 20ms, .speed = 12.5e6, .queue = 500ms});
     connect();
-    auto [file, file_there] = open({.label = "files"});
-    const std::string block(8192, 'f');
-    std::size_t blocks = 0;
-    const auto transfer = [&] {
-      while (put(file, block)) continue;
-      blocks += read_all(file_there).size();
-      return false;
-    };
-    run_until(transfer, 1s);
-    blocks = 0;
-    run_until(transfer, 5s);
-    EXPECT_GE(blocks * block.size(), 5 * 9'000'000U);
+    const auto [file, file_there] = open({.label = "files"});
+    fill(file, file_there, 1s);
+    EXPECT_GE(fill(file, file_there, 5s), 5 * 9'000'000U);
   }
+}
+
+TEST_F(SctpTest, AFileTransferFillsALongLineForMinutes) {
+  make({.delay = 100ms, .speed = 5e6, .queue = 500ms});
+  connect();
+  const auto [file, file_there] = open({.label = "files"});
+  fill(file, file_there, 100s);
+  EXPECT_GE(fill(file, file_there, 10s), 10 * 4'000'000U);
 }
 
 TEST_F(SctpTest, TellsHowMuchWaitsAndLetsASlowJobStayBehind) {

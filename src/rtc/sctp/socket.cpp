@@ -20,6 +20,10 @@ constexpr std::uint16_t most_streams = 256;
 /// Bounds what is sent but not yet acknowledged: the speed times the round trip.
 constexpr int library_buffer = 4 * 1024 * 1024;
 
+/// More repetitions than there will ever be, so that everything arrives. But where the library sees any limit it lets
+/// each acknowledgement restart its timer for lost packets, which else runs out in the middle of a transfer.
+constexpr sctp_prinfo without_end{.pr_policy = SCTP_PR_SCTP_RTX, .pr_value = 0xffff'ffff};
+
 template <class T>
 T read_as(BytesView bytes) {
   T value = {};
@@ -103,8 +107,8 @@ void SctpSocket::on_packet(Instant now, BytesView packet) {
   choose_patience();
 }
 
-/// The library lets its timer for lost packets run out in the middle of a transfer, too, and takes everything for lost
-/// that is under way for longer than usual. So it gets more time while later packets tell of a loss anyway.
+/// When nothing arrives for longer than usual, the library takes everything for lost that is under way, though the line
+/// may only have paused. So it gets more time while later packets tell of a loss anyway.
 void SctpSocket::choose_patience() {
   constexpr std::uint32_t transfer = 32;
   const bool is_transferring = flight_.in_flight() >= transfer || (is_patient_ && !flight_.is_empty());
@@ -151,10 +155,11 @@ void SctpSocket::queue(BytesView packet) {
 
 bool SctpSocket::send(const Outgoing& message) {
   sctp_sendv_spa info = {};
-  info.sendv_flags = SCTP_SEND_SNDINFO_VALID;
+  info.sendv_flags = SCTP_SEND_SNDINFO_VALID | SCTP_SEND_PRINFO_VALID;
   info.sendv_sndinfo.snd_sid = message.stream;
   info.sendv_sndinfo.snd_flags = message.is_unordered ? SCTP_UNORDERED : 0;
   info.sendv_sndinfo.snd_ppid = htonl(static_cast<std::uint32_t>(message.kind));
+  info.sendv_prinfo = without_end;
   const Turn turn(*this);
   unsent_ += message.bytes.size();
   if (usrsctp_sendv(socket_, message.bytes.data(), message.bytes.size(), nullptr, 0, &info, sizeof info, SCTP_SENDV_SPA,
