@@ -59,6 +59,9 @@ public:
     return under_way_.empty() ? std::nullopt : std::optional(under_way_.begin()->first);
   }
 
+  /// Somebody else sends so much that this long a queue stands before the line.
+  void fill_queue(Instant now, Duration queue) { line_free_ = std::max(line_free_, now + queue); }
+
   std::size_t sent() const { return sent_; }
 
   bool is_cut = false;

@@ -304,6 +304,22 @@ TEST_F(SctpTest, AFileTransferFillsALongLineForMinutes) {
   EXPECT_GE(fill(file, file_there, 10s), 10 * 4'000'000U);
 }
 
+TEST_F(SctpTest, AFileTransferDelaysNoKeystrokeOnceANeighbourLeavesTheLine) {
+  make({.delay = 50ms, .speed = 625e3, .queue = 500ms});
+  connect();
+  const auto [file, file_there] = open({.label = "files"});
+  const auto [keys, keys_there] = open({.label = "control"});
+  for (int i = 0; i < 1000; ++i) {
+    active->to_peer.fill_queue(clock.now(), 300ms);
+    fill(file, file_there, 10ms);
+  }
+  fill(file, file_there, 30s);
+  read_all(keys_there);
+  put(keys, "k");
+  fill(file, file_there, 50ms + 60ms);
+  EXPECT_THAT(read_all(keys_there), ElementsAre("binary:k"));
+}
+
 TEST_F(SctpTest, TellsHowMuchWaitsAndLetsASlowJobStayBehind) {
   make({.delay = 5ms, .speed = 1e5, .queue = 500ms});
   connect();

@@ -17,6 +17,8 @@ constexpr double most_growth = 1.0 / 4;
 
 /// A transfer that fills the line listens from time to time.
 constexpr Duration listening_pause = std::chrono::seconds(2);
+/// One that finds the line free does so, too: what it heard before may have been somebody else's queue.
+constexpr Duration longest_pause = std::chrono::seconds(10);
 
 /// On the shortest paths answers are late because this computer or the other is busy, not because packets queue up.
 std::uint32_t smallest_size(Duration path) {
@@ -40,11 +42,13 @@ void FlightWindow::on_round_trip(Instant now, const RoundTrip& round) {
   const bool says_something = round.in_flight >= smallest || phase_ == Phase::emptying || phase_ == Phase::listening;
   if (!says_something) return;
   keep_latest(rates_, round.rate, 8);
+  if (paths_.empty()) listened_ = now;
+  const bool must_listen = now - listened_ >= longest_pause;
   switch (phase_) {
     case Phase::starting:
-      return start(round);
+      return must_listen ? empty(round) : start(round);
     case Phase::steady:
-      return keep(now, round);
+      return must_listen ? empty(round) : keep(now, round);
     case Phase::emptying:
       phase_ = Phase::listening;
       return;
@@ -80,17 +84,22 @@ void FlightWindow::keep(Instant now, const RoundTrip& round) {
   size_ = static_cast<std::uint32_t>(std::clamp<double>(needed, smallest_size(paths_.back()), largest));
   growth_ = first_growth;
   const bool has_lost_speed = rate < rate_heard_ / 4 * 3;  // then it was wrong to send less, or the line has changed
-  if (now < listen_next_ && !has_lost_speed) return;
+  if (now >= listen_next_ || has_lost_speed) empty(round);
+}
+
+void FlightWindow::empty(const RoundTrip& round) {
   phase_ = Phase::emptying;
-  rate_heard_ = rate;
+  rate_heard_ = std::ranges::max(rates_);
   size_before_ = size_;
   time_before_ = round.quickest;
   const double filling = round.rate * std::chrono::duration<double>(std::ranges::min(paths_)).count();
-  size_ = static_cast<std::uint32_t>(std::clamp<double>(filling * 3 / 4, 8, std::min(size_, round.in_flight) / 2));
+  size_ = static_cast<std::uint32_t>(
+      std::clamp<double>(filling * 3 / 4, smallest / 2, std::min(size_, round.in_flight) / 2));
 }
 
 void FlightWindow::listen(Instant now, const RoundTrip& round) {
   phase_ = Phase::steady;
+  listened_ = now;
   size_ = size_before_;
   const bool is_late = round.quickest > latest_in_time();
   if (is_late && round.quickest < time_before_ / 4 * 3) {
@@ -99,8 +108,9 @@ void FlightWindow::listen(Instant now, const RoundTrip& round) {
     return;
   }
   listen_next_ = now + std::max<Duration>(listening_pause, 16 * round.quickest);
+  if (time_before_ <= latest_in_time()) paths_.clear();  // nothing asked for this, so it may be another line by now
   keep_latest(paths_, round.quickest, 4);
-  if (is_late) growth_ = most_growth;  // the line was taken for full too early
+  growth_ = is_late ? most_growth : first_growth;  // late: the line was taken for full too early
 }
 
 /// The longest that an answer may take before it tells of a queue.

@@ -33,6 +33,7 @@ private:
 
   void start(const RoundTrip& round);
   void keep(Instant now, const RoundTrip& round);
+  void empty(const RoundTrip& round);
   void listen(Instant now, const RoundTrip& round);
   Duration latest_in_time() const;
 
@@ -42,7 +43,7 @@ private:
   std::deque<double> rates_;  // of the latest round trips
 
   std::deque<Duration> paths_;  // what the path took each time we listened; at first the quickest answer
-  Instant listen_next_{};
+  Instant listened_{}, listen_next_{};
   double rate_heard_ = 0;          // when we listened last
   std::uint32_t size_before_ = 0;  // and of that time, too:
   Duration time_before_{};
