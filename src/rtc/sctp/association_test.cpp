@@ -248,11 +248,13 @@ TEST_F(SctpTest, RepeatsALostMessageSoonEvenAfterALostGreeting) {
 struct Line {
   double speed;  // bytes a second
   Duration delay;
+  Duration longest_wait = 13ms;  // of a keystroke, usually
 };
 
 TEST_F(SctpTest, AFileTransferFillsTheLineButDelaysNoKeystroke) {
-  for (const Line& line : {Line{.speed = 2e6, .delay = 10ms}, Line{.speed = 12e6, .delay = 2ms},
-                           Line{.speed = 12e6, .delay = 25ms}, Line{.speed = 50e6, .delay = 1ms}}) {
+  for (const Line& line :
+       {Line{.speed = 125e3, .delay = 10ms, .longest_wait = 100ms}, Line{.speed = 2e6, .delay = 10ms},
+        Line{.speed = 12e6, .delay = 2ms}, Line{.speed = 12e6, .delay = 25ms}, Line{.speed = 50e6, .delay = 1ms}}) {
     SCOPED_TRACE(fmt::format("{} MB/s, {} ms", line.speed / 1e6, line.delay / 1ms));
     make({.delay = line.delay, .speed = line.speed, .queue = 500ms});
     connect();
@@ -280,7 +282,7 @@ TEST_F(SctpTest, AFileTransferFillsTheLineButDelaysNoKeystroke) {
       waits.push_back(clock.now() - pressed - line.delay);
     }
     std::ranges::sort(waits);
-    EXPECT_LE(waits[waits.size() / 2], 13ms);
+    EXPECT_LE(waits[waits.size() / 2], line.longest_wait);
     EXPECT_GE(static_cast<double>(blocks * block.size()), 0.8 * 2 * line.speed);
   }
 }

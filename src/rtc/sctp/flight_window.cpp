@@ -8,7 +8,7 @@ namespace {
 
 using std::chrono::milliseconds;
 
-constexpr std::uint32_t smallest = 16;
+constexpr std::uint32_t smallest = 10;
 constexpr std::uint32_t largest = 4096;
 
 /// Steps of growth: careful next to the limit, then bolder.
