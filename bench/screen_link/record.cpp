@@ -34,9 +34,8 @@ class RecordedSession {
 public:
   explicit RecordedSession(const fs::path& film) {
     require(session_.next_picture(), "No picture came");
-    recordings().start_session_recording(id(), film, [this](auto frames, auto target, auto progress) {
-      return write(&is_damaged_, std::move(frames), std::move(target), std::move(progress));
-    });
+    recordings().start_session_recording(
+        id(), film, [this](session::RecordingJob job) { return write(&is_damaged_, std::move(job)); });
     reach(RecordingPhase::recording);
     start_ = SteadyClock::now();
   }
@@ -81,11 +80,11 @@ public:
   }
 
 private:
-  static async::Awaitable<> write(std::atomic<bool>* is_damaged, async::QueueReceiver<RecordingFrame> frames,
-                                  fs::path target, std::shared_ptr<session::RecordingProgress> progress) {
+  static async::Awaitable<> write(std::atomic<bool>* is_damaged, session::RecordingJob job) {
     auto passed_on = async::make_queue<RecordingFrame>(8);
-    auto writing = async::spawn(co_await boost::asio::this_coro::executor,
-                                features::run_recording_writer(std::move(passed_on.receiver), target, progress));
+    auto frames = std::exchange(job.frames, std::move(passed_on.receiver));
+    auto writing =
+        async::spawn(co_await boost::asio::this_coro::executor, features::run_recording_writer(std::move(job)));
     while (auto frame = co_await frames.receive()) {
       if (is_damaged->exchange(false)) frame->access_unit.front() = 1;
       co_await passed_on.sender.send(std::move(*frame));

@@ -18,12 +18,14 @@ protected:
         .second;
   }
   session::RecordingLease acquire(const Uuid& id) {
-    return recordings_->acquire_recording_lease(id, [] { return true; }, false);
+    sessions_.push_back(new_session(id));
+    return recordings_->acquire_recording_lease(sessions_.back(), std::make_shared<session::ReceivedVideo>(), false);
   }
 
   const test::OwnHome home_;
   const std::string film_ = (home_.folder() / "film.mp4").string();
   const std::shared_ptr<session::RecordingRegistry> recordings_ = core().recordings;
+  std::vector<std::shared_ptr<session::Session>> sessions_;
 };
 
 TEST_F(RecordingCommands, tell_why_nothing_is_recorded) {
@@ -58,6 +60,7 @@ TEST_F(RecordingCommands, tell_why_nothing_is_recorded) {
       recordings_->start_session_recording(other, film_, features::run_recording_writer);
     }
     EXPECT_EQ(ask("start", id, film_), "Wait for a previous recording to finish saving");
+    for (std::size_t i = 1; i < sessions_.size(); ++i) sessions_[i]->end();
   }
   const Instant end = SteadyClock::now() + 10s;
   while (ask("start", id, film_) != "null" && SteadyClock::now() < end) std::this_thread::sleep_for(1ms);

@@ -1,5 +1,3 @@
-#include <chrono>
-
 #include "registration/connection_launch.hpp"
 #include "registration/handlers.hpp"
 #include "registration/link_handover.hpp"
@@ -167,9 +165,6 @@ async::Awaitable<> handle(RegistrationState& state, server::Restarted message) {
   const BootInstant now = state.now().instant;
   state.recent_session_ids.remember(record->session_id(), now);
   start_peer_link_handover(*record, message.session, now);
-  if (!record->is_host) {
-    state.registration.core.recordings->extend_recording_lease(record->peer_id, std::chrono::seconds(60));
-  }
   if (!co_await show_renewal(state, *record)) {
     co_return co_await end_session(state, message.session, "This session has already closed");
   }

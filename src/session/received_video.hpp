@@ -13,8 +13,6 @@ namespace zelto::session {
 struct ReceivedUnit {
   BytesView annexb;
   std::uint64_t ticks = 0;  // since the first one of this connection, 90,000 in a second
-  std::uint32_t width = 0;  // of the last picture that was decoded; 1920 x 1080 before there was one
-  std::uint32_t height = 0;
 };
 
 /// Shows the pictures of a viewer's connection to others than the application, such as a recording. Belongs to the

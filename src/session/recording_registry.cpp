@@ -5,6 +5,7 @@
 #include <system_error>
 #include <utility>
 
+#include "async/task.hpp"
 #include "base/error.hpp"
 #include "base/text.hpp"
 #include "session/session_snapshot.hpp"
@@ -33,7 +34,11 @@ auto look_or(std::invoke_result_t<Look&> otherwise, Look look) {
   }
 }
 
-std::atomic<std::uint64_t> next_token = 1;
+/// The guard goes when the writer has ended.
+async::Awaitable<> write_guarded(RecordingWriter writer, std::shared_ptr<RecordingJob> job, OwnerThread::Body guard) {
+  const auto guarding = async::spawn(co_await boost::asio::this_coro::executor, guard());
+  co_await writer(std::move(*job));
+}
 
 }  // namespace
 
@@ -41,99 +46,123 @@ RecordingLease& RecordingLease::operator=(RecordingLease&& other) noexcept {
   if (this == &other) return *this;
   release();
   registry_ = std::exchange(other.registry_, nullptr);
-  token_ = other.token_;
+  session_ = other.session_;
+  video_ = std::move(other.video_);
   return *this;
 }
 
-bool RecordingLease::wants_keyframe() const {
-  return registry_ && registry_->wants_keyframe(token_);
-}
-
-void RecordingLease::feed(BytesView access_unit, std::uint64_t media_time, std::uint16_t width,
-                          std::uint16_t height) const {
-  if (registry_) registry_->feed(token_, access_unit, media_time, width, height);
+void RecordingLease::feed(BytesView access_unit, std::uint64_t media_time) const {
+  if (registry_) registry_->feed(session_, video_, access_unit, media_time);
 }
 
 void RecordingLease::release() {
-  if (const auto registry = std::exchange(registry_, nullptr)) registry->release_recording_lease(token_);
+  if (const auto registry = std::exchange(registry_, nullptr)) registry->release_recording_lease(session_, video_);
 }
 
-RecordingRegistry::Entry* RecordingRegistry::find_lease(Entries& entries, std::uint64_t token) {
-  const auto found = std::ranges::find(entries, token, &Entry::token);
+RecordingStatus RecordingRegistry::Recording::status() const {
+  RecordingStatus told = progress->status.get();
+  return frames || is_idle(told) ? told : RecordingStatus{saving};
+}
+
+/// A busy computer should not cost more of a recording than the moment in which it was busy.
+void RecordingRegistry::Recording::add(RecordingFrame frame) {
+  if (!frames) return;
+  const std::size_t free_places = frames.free_places();
+  if (free_places == frames_in_waiting) late_since.reset();
+  if (free_places > 0) {
+    frame.follows_gap = std::exchange(has_gap, false);
+    if (frames.try_send(std::move(frame)) != async::Sent::yes) stop();
+    return;
+  }
+  has_gap = frames_lost = true;
+  if (!late_since) late_since = frame.arrived;
+  if (frame.arrived - *late_since >= longest_delay) stop();
+}
+
+void RecordingRegistry::Recording::stop() {
+  end.send({.frames_lost = frames_lost});
+  frames = {};
+}
+
+bool RecordingRegistry::Entry::is_permitted() const {
+  const auto held = session.lock();
+  return held && held->may_continue();
+}
+
+std::shared_ptr<ReceivedVideo> RecordingRegistry::Entry::video() const {
+  const Videos present = videos.get();
+  return present.empty() ? nullptr : present.back();
+}
+
+RecordingRegistry::Entry* RecordingRegistry::find(Entries& entries, const Uuid& session) {
+  const auto found = std::ranges::find(entries, session, &Entry::id);
   return found == entries.end() ? nullptr : &*found;
 }
 
-void RecordingRegistry::stop_recording_entry(Entry& entry) {
-  const auto frames = std::exchange(entry.frames, {});
-  if (!frames) return;
-  entry.progress->stop_requested_at.set(SteadyClock::now());
-  entry.progress->status.update([](RecordingStatus& status) {
-    if (status.phase == waiting_for_video || status.phase == recording) status = {saving};
-  });
-}
-
-RecordingLease RecordingRegistry::acquire_recording_lease(const Uuid& session, Permission permission, bool take_over) {
-  Entry entry{session, next_token++, std::move(permission)};
-  const std::uint64_t token = entry.token;
-  bool is_permitted = false;
-  Entries dropped;  // ends outside the lock
-  {
-    const auto entries = entries_.lock(unavailable);
-    const bool is_taken = std::ranges::any_of(
-        *entries, [&](const Entry& other) { return other.session == session && other.permission(); });
-    is_permitted = entry.permission() && (take_over || !is_taken);
-    if (is_permitted) {
-      for (Entry& other : *entries) {
-        if (other.session != session || !other.progress) continue;
-        other.progress->wants_keyframe = true;
-        entry.frames = std::move(other.frames);
-        entry.progress = std::move(other.progress);
-      }
-      const auto is_over = [&](const Entry& other) {
-        return other.session == session || (!other.progress && !other.permission());
-      };
-      std::erase_if(*entries, is_over);
-      while (entries->size() >= most_entries) {
-        stop_recording_entry(entries->front());
-        dropped.push_back(std::move(entries->front()));
-        entries->erase(entries->begin());
-      }
-      entries->push_back(std::move(entry));
-    }
+bool RecordingRegistry::try_acquire(Entries& entries, const std::shared_ptr<const Session>& session,
+                                    const std::shared_ptr<ReceivedVideo>& video, bool take_over) {
+  const auto known = std::ranges::find(entries, session->facts.peer_id, &Entry::id);
+  if (!session->may_continue() || (known != entries.end() && !take_over)) return false;
+  if (known == entries.end()) {
+    entries.push_back({.id = session->facts.peer_id, .session = session});
+  } else {
+    std::rotate(known, known + 1, entries.end());
   }
+  Entry& entry = entries.back();
+  entry.videos.update([&](Videos& videos) { videos.push_back(video); });
+  if (entry.recording && entry.recording->frames) video->request_key_frame();
+  std::erase_if(entries, [](const Entry& other) { return !other.recording && !other.is_permitted(); });
+  for (; entries.size() > most_entries; entries.erase(entries.begin())) {
+    if (entries.front().recording) entries.front().recording->stop();
+  }
+  return true;
+}
+
+RecordingLease RecordingRegistry::acquire_recording_lease(const std::shared_ptr<const Session>& session,
+                                                          std::shared_ptr<ReceivedVideo> video, bool take_over) {
+  const bool is_permitted = try_acquire(*entries_.lock(unavailable), session, video, take_over);
   require(is_permitted, not_permitted);
-  return {shared_from_this(), token};
+  return {shared_from_this(), session->facts.peer_id, std::move(video)};
 }
 
-void RecordingRegistry::extend_recording_lease(const Uuid& session, Duration duration) {
-  look_or(false, [&] {
-    const auto entries = entries_.lock(unavailable);
-    for (Entry& entry : *entries) {
-      if (entry.session == session) entry.deadline = SteadyClock::now() + duration;
-    }
-    return true;
-  });
+/// Ends a recording with its session, and when no connection brings its video for too long.
+async::Awaitable<> RecordingRegistry::guard(std::weak_ptr<RecordingRegistry> registry,
+                                            std::shared_ptr<const Session> session, async::Cell<Videos> videos,
+                                            Duration patience) {
+  auto changes = videos.values();
+  Instant too_late = Instant::max();
+  while (true) {
+    const auto ready = co_await async::race(session->ended(), session->permit().stop(), changes, async::at(too_late));
+    const auto* const present = std::get_if<2>(&ready);
+    if (present == nullptr) break;
+    too_late = present->empty() ? SteadyClock::now() + patience : Instant::max();
+  }
+  if (const auto found = registry.lock()) found->stop_session_recording(session->facts.peer_id);
 }
 
-const char* RecordingRegistry::try_start(Entries& entries, std::vector<OwnerThread>& writers, const Uuid& session,
+const char* RecordingRegistry::try_start(Entries& entries, std::vector<OwnerThread>& writers, const Uuid& id,
                                          const std::filesystem::path& target, RecordingWriter writer) {
-  const auto entry =
-      std::ranges::find_if(entries, [&](const Entry& one) { return one.session == session && one.permission(); });
-  if (entry == entries.end()) return not_permitted;
-  if (entry->progress && !is_idle(entry->progress->status.get())) return "A recording is already running or saving";
+  Entry* const entry = find(entries, id);
+  const auto session = entry == nullptr ? nullptr : entry->session.lock();
+  if (!session || !session->may_continue()) return not_permitted;
+  if (entry->recording && !is_idle(entry->recording->status())) return "A recording is already running or saving";
 
-  auto progress = std::make_shared<RecordingProgress>();
+  const auto progress = std::make_shared<RecordingProgress>();
   auto [frames, receiver] = async::make_queue<RecordingFrame>(frames_in_waiting);
+  auto [end, answer] = async::make_one_shot<EndOfFrames>();
   // Only what can be copied fits into a thread's job.
-  const auto shared_receiver = std::make_shared<async::QueueReceiver<RecordingFrame>>(std::move(receiver));
+  const auto job = std::make_shared<RecordingJob>(target, std::move(receiver), std::move(answer), progress);
+  const auto guarding = [registry = weak_from_this(), session, videos = entry->videos, patience = patience_] {
+    return guard(registry, session, videos, patience);
+  };
   try {
-    writers.emplace_back(
-        "zelto-session-recording", [=] { return writer(std::move(*shared_receiver), target, progress); }, endings_);
+    writers.emplace_back("zelto-session-recording", [=] { return write_guarded(writer, job, guarding); }, endings_);
   } catch (const std::system_error&) {
     return "The recording writer could not start";
   }
-  entry->frames = std::move(frames);
-  entry->progress = std::move(progress);
+  entry->recording = {.frames = std::move(frames), .end = std::move(end), .progress = progress};
+  // A screen that stands still sends nothing by itself.
+  if (const auto video = entry->video()) video->request_key_frame();
   return nullptr;
 }
 
@@ -159,9 +188,9 @@ void RecordingRegistry::stop_session_recording(const Uuid& session) {
   bool is_there = false;
   {
     const auto entries = entries_.lock(unavailable);
-    const auto entry = std::ranges::find(*entries, session, &Entry::session);
-    is_there = entry != entries->end() && entry->progress;
-    if (is_there) stop_recording_entry(*entry);
+    Entry* const entry = find(*entries, session);
+    is_there = entry != nullptr && entry->recording;
+    if (is_there) entry->recording->stop();
   }
   require(is_there, "There is no recording to stop");
 }
@@ -174,11 +203,9 @@ bool RecordingRegistry::recording_may_start(const Uuid& session) {
 std::optional<RecordingStatus> RecordingRegistry::recording_status_for_session(const Uuid& session) {
   return look_or(std::nullopt, [&]() -> std::optional<RecordingStatus> {
     const auto entries = entries_.lock(unavailable);
-    for (const Entry& entry : *entries) {
-      if (entry.session != session || !entry.permission()) continue;
-      return entry.progress ? entry.progress->status.get() : RecordingStatus{ready};
-    }
-    return std::nullopt;
+    const Entry* const entry = find(*entries, session);
+    if (entry == nullptr || !entry->is_permitted()) return std::nullopt;
+    return entry->recording ? entry->recording->status() : RecordingStatus{ready};
   });
 }
 
@@ -186,9 +213,9 @@ std::vector<std::string> RecordingRegistry::recording_entry_texts(const Uuid& se
   return look_or({}, [&] {
     std::vector<std::string> texts;
     const auto entries = entries_.lock(unavailable);
-    const auto entry = std::ranges::find(*entries, session, &Entry::session);
-    if (entry == entries->end() || !entry->progress) return texts;
-    for (const std::filesystem::path& part : entry->progress->parts.get()) {
+    const Entry* const entry = find(*entries, session);
+    if (entry == nullptr || !entry->recording) return texts;
+    for (const std::filesystem::path& part : entry->recording->progress->parts.get()) {
       append_repaired(texts.emplace_back(), part.native());
     }
     return texts;
@@ -199,7 +226,7 @@ std::optional<RecordingStatus> RecordingRegistry::current_recording_status() {
   return look_or(std::nullopt, [&]() -> std::optional<RecordingStatus> {
     const auto entries = entries_.lock(unavailable);
     for (auto entry = entries->rbegin(); entry != entries->rend(); ++entry) {
-      if (entry->progress) return entry->progress->status.get();
+      if (entry->recording) return entry->recording->status();
     }
     return std::nullopt;
   });
@@ -208,105 +235,41 @@ std::optional<RecordingStatus> RecordingRegistry::current_recording_status() {
 async::Awaitable<> RecordingRegistry::finish_all(Duration limit) {
   {
     const auto entries = entries_.lock(unavailable);
-    for (Entry& entry : *entries) stop_recording_entry(entry);
+    for (Entry& entry : *entries) {
+      if (entry.recording) entry.recording->stop();
+    }
   }
   co_await wait_for_owners<OwnerThread>(
       writers_, endings_, [](const OwnerThread&) { return true; }, limit,
       {"Recording workers are unavailable", "A recording writer failed", "A recording is still saving"});
 }
 
-bool RecordingRegistry::wants_keyframe(std::uint64_t token) {
-  return look_or(false, [&] {
-    const auto entries = entries_.lock(unavailable);
-    const Entry* entry = find_lease(*entries, token);
-    if (entry == nullptr || !entry->frames) return false;
-    return entry->progress->wants_keyframe || entry->progress->status.get().phase == waiting_for_video;
-  });
-}
-
-void RecordingRegistry::feed(std::uint64_t token, BytesView access_unit, std::uint64_t media_time, std::uint16_t width,
-                             std::uint16_t height) {
+void RecordingRegistry::feed(const Uuid& session, const std::shared_ptr<ReceivedVideo>& video, BytesView access_unit,
+                             std::uint64_t media_time) {
   look_or(false, [&] {
     const auto entries = entries_.lock(unavailable);
-    Entry* entry = find_lease(*entries, token);
-    if (entry == nullptr || !entry->frames) return false;
-    if (!entry->permission()) {
-      stop_recording_entry(*entry);
+    Entry* const entry = find(*entries, session);
+    if (entry == nullptr || !entry->recording || entry->video() != video) return false;
+    if (!entry->is_permitted()) {
+      entry->recording->stop();
       return false;
     }
-    const std::size_t free_places = entry->frames.free_places();
-    if (free_places == frames_in_waiting) entry->late_since.reset();
-    if (free_places == 0) {
-      leave_out_frame(*entry);
-      return false;
-    }
-    const async::Sent sent = entry->frames.try_send({.access_unit = SecretBytes(access_unit.begin(), access_unit.end()),
-                                                     .arrived = SteadyClock::now(),
-                                                     .media_time = media_time,
-                                                     .width = width,
-                                                     .height = height,
-                                                     .lease = token,
-                                                     .follows_gap = std::exchange(entry->has_lost_frames, false)});
-    if (sent != async::Sent::yes) stop_recording_entry(*entry);
+    entry->recording->add({.access_unit = SecretBytes(access_unit.begin(), access_unit.end()),
+                           .arrived = SteadyClock::now(),
+                           .media_time = media_time,
+                           .video = video});
     return true;
   });
 }
 
-/// A busy computer should not cost more of a recording than the moment in which it was busy.
-void RecordingRegistry::leave_out_frame(Entry& entry) {
-  const Instant now = SteadyClock::now();
-  entry.progress->partial = entry.has_lost_frames = true;
-  if (!entry.late_since) entry.late_since = now;
-  if (now - *entry.late_since >= longest_delay) stop_recording_entry(entry);
-}
-
-void RecordingRegistry::stop_lease(std::uint64_t token) {
+void RecordingRegistry::release_recording_lease(const Uuid& session, const std::shared_ptr<ReceivedVideo>& video) {
   look_or(false, [&] {
     const auto entries = entries_.lock(unavailable);
-    if (Entry* entry = find_lease(*entries, token)) stop_recording_entry(*entry);
+    if (Entry* const entry = find(*entries, session)) {
+      entry->videos.update([&](Videos& videos) { std::erase(videos, video); });
+    }
     return true;
   });
-}
-
-async::Awaitable<> RecordingRegistry::guard_renewal(std::weak_ptr<RecordingRegistry> registry, std::uint64_t token,
-                                                    Instant deadline) {
-  const Instant end = deadline + std::chrono::milliseconds(200);
-  const auto waits = [&] {
-    const auto found = registry.lock();
-    return found && found->awaits_connection(token);
-  };
-  while (SteadyClock::now() < end && waits()) {
-    co_await take(async::at(std::min(end, SteadyClock::now() + std::chrono::seconds(1))));
-  }
-  if (const auto found = registry.lock()) found->stop_lease(token);
-}
-
-/// False when another one came already, and when the session has ended.
-bool RecordingRegistry::awaits_connection(std::uint64_t token) {
-  return look_or(false, [&] {
-    const auto entries = entries_.lock(unavailable);
-    const Entry* entry = find_lease(*entries, token);
-    return entry != nullptr && entry->frames && entry->permission();
-  });
-}
-
-void RecordingRegistry::release_recording_lease(std::uint64_t token) {
-  const auto deadline = look_or(std::nullopt, [&]() -> std::optional<Instant> {
-    const auto entries = entries_.lock(unavailable);
-    const Entry* entry = find_lease(*entries, token);
-    return entry != nullptr && entry->frames && entry->permission() ? entry->deadline : std::nullopt;
-  });
-  if (!deadline || *deadline <= SteadyClock::now()) return stop_lease(token);
-  try {
-    const auto guards = guards_.lock(unavailable);
-    std::erase_if(*guards, [](const OwnerThread& thread) { return !thread.lives(); });
-    guards->emplace_back(
-        "zelto-recording-renewal-guard",
-        [registry = weak_from_this(), token, deadline = *deadline] { return guard_renewal(registry, token, deadline); },
-        async::Cell<int>());
-  } catch (const std::exception&) {
-    stop_lease(token);
-  }
 }
 
 }  // namespace zelto::session

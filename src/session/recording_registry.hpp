@@ -1,6 +1,5 @@
 #pragma once
 
-#include <atomic>
 #include <cstdint>
 #include <filesystem>
 #include <functional>
@@ -9,11 +8,14 @@
 #include <string>
 #include <vector>
 
+#include "async/one_shot.hpp"
 #include "async/queue.hpp"
 #include "base/secret.hpp"
 #include "base/uuid.hpp"
 #include "session/owner_thread.hpp"
+#include "session/received_video.hpp"
 #include "session/recording_status.hpp"
+#include "session/session.hpp"
 
 namespace zelto::session {
 
@@ -21,65 +23,69 @@ namespace zelto::session {
 struct RecordingFrame {
   SecretBytes access_unit;
   Instant arrived;
-  std::uint64_t media_time = 0;  // in ticks of 90 kHz
-  std::uint16_t width = 0;
-  std::uint16_t height = 0;
-  std::uint64_t lease = 0;   // another one means that another connection brings the video now
-  bool follows_gap = false;  // the frames before it are lost, since the writer did not keep up
+  std::uint64_t media_time = 0;          // in ticks of 90 kHz
+  std::shared_ptr<ReceivedVideo> video;  // another one means that another connection brings it now
+  bool follows_gap = false;              // the frames before it are lost, since the writer did not keep up
 };
 
-/// What a recording and its writer tell each other.
+/// Said once, before a recording's frames end.
+struct EndOfFrames {
+  Instant when = SteadyClock::now();
+  bool frames_lost = false;  // the writer was too slow for some of the video
+};
+
+/// What the writer tells of a recording.
 struct RecordingProgress {
   async::Cell<RecordingStatus> status{RecordingStatus{RecordingPhase::waiting_for_video}};
-  async::Cell<std::optional<Instant>> stop_requested_at{std::nullopt};
   async::Cell<std::vector<std::filesystem::path>> parts{{}};  // the files that are finished
-  std::atomic<bool> wants_keyframe = false;
-  std::atomic<bool> partial = false;  // it was too slow, so some of the video is missing
 };
 
-/// Writes the frames into a file until there are no more, on a thread of its own. In the end it sets the status.
-using RecordingWriter = std::function<async::Awaitable<>(
-    async::QueueReceiver<RecordingFrame> frames, std::filesystem::path target, std::shared_ptr<RecordingProgress>)>;
+/// What the writer gets.
+struct RecordingJob {
+  std::filesystem::path target;
+  async::QueueReceiver<RecordingFrame> frames;
+  async::Answer<EndOfFrames> end;
+  std::shared_ptr<RecordingProgress> progress;
+};
+
+/// Writes the frames into a file until there are no more, on a thread of its own. When it can't use what comes, it asks
+/// the frame's video for a key frame. In the end it sets the status.
+using RecordingWriter = std::function<async::Awaitable<>(RecordingJob)>;
 
 class RecordingRegistry;
 
-/// The right of one connection to bring the video of a recorded session. When it goes, the recording ends, unless the
-/// session may get another connection.
+/// The right of one connection to bring the video of a recorded session. While there are two, the later one does.
 class RecordingLease {
 public:
   RecordingLease() = default;
-  RecordingLease(std::shared_ptr<RecordingRegistry> registry, std::uint64_t token)
-      : registry_(std::move(registry)), token_(token) {}
+  RecordingLease(std::shared_ptr<RecordingRegistry> registry, const Uuid& session, std::shared_ptr<ReceivedVideo> video)
+      : registry_(std::move(registry)), session_(session), video_(std::move(video)) {}
   RecordingLease(RecordingLease&& other) noexcept = default;
   RecordingLease& operator=(RecordingLease&& other) noexcept;
   ~RecordingLease() { release(); }
 
   explicit operator bool() const { return registry_ != nullptr; }
 
-  /// Whether the recording waits for a keyframe.
-  bool wants_keyframe() const;
-
   /// Never waits. While the writer does not keep up, frames are left out, and after some seconds the recording ends.
-  void feed(BytesView access_unit, std::uint64_t media_time, std::uint16_t width, std::uint16_t height) const;
+  void feed(BytesView access_unit, std::uint64_t media_time) const;
 
 private:
   void release();
 
   std::shared_ptr<RecordingRegistry> registry_;
-  std::uint64_t token_ = 0;
+  Uuid session_;
+  std::shared_ptr<ReceivedVideo> video_;
 };
 
 /// The sessions that may be recorded, and their recordings. Failures are thrown as `EngineError`.
 class RecordingRegistry : public std::enable_shared_from_this<RecordingRegistry> {
 public:
-  using Permission = std::function<bool()>;
+  /// So long a recording waits for the next connection of its session.
+  explicit RecordingRegistry(Duration patience = std::chrono::seconds(60)) : patience_(patience) {}
 
-  /// Lets a connection bring the session's video. With `take_over` it goes on with a recording that another connection
-  /// has begun. `permission` is asked again and again.
-  RecordingLease acquire_recording_lease(const Uuid& session, Permission permission, bool take_over);
-
-  /// So long a recording waits for the next connection of its session, when the present one goes.
-  void extend_recording_lease(const Uuid& session, Duration duration);
+  /// Lets a connection bring the session's video. With `take_over` it may do so in place of another one.
+  RecordingLease acquire_recording_lease(const std::shared_ptr<const Session>& session,
+                                         std::shared_ptr<ReceivedVideo> video, bool take_over);
 
   void start_session_recording(const Uuid& session, const std::filesystem::path& target, RecordingWriter writer);
   void stop_session_recording(const Uuid& session);
@@ -97,41 +103,51 @@ public:
 
 private:
   friend class RecordingLease;
+  using Videos = std::vector<std::shared_ptr<ReceivedVideo>>;
+
+  /// One recording from its start on, whatever becomes of it.
+  struct Recording {
+    async::QueueSender<RecordingFrame> frames;  // while it goes on
+    async::Reply<EndOfFrames> end;
+    std::shared_ptr<const RecordingProgress> progress;
+    std::optional<Instant> late_since;  // while the writer has not caught up
+    bool has_gap = false;               // before the next frame
+    bool frames_lost = false;
+
+    RecordingStatus status() const;
+    void add(RecordingFrame frame);
+    void stop();
+  };
 
   struct Entry {
-    Uuid session;
-    std::uint64_t token = 0;
-    Permission permission;
-    std::optional<Instant> deadline;              // until then it waits for another connection
-    async::QueueSender<RecordingFrame> frames;    // while it records
-    std::optional<Instant> late_since;            // while the writer has not caught up
-    bool has_lost_frames = false;                 // since the last one that it got
-    std::shared_ptr<RecordingProgress> progress;  // from the first recording on
+    Uuid id;
+    std::weak_ptr<const Session> session;  // what is known of a recording outlives it
+    async::Cell<Videos> videos{{}};        // of its connections; the newest is recorded
+    std::optional<Recording> recording;    // the last one
+
+    bool is_permitted() const;
+    std::shared_ptr<ReceivedVideo> video() const;
   };
   using Entries = std::vector<Entry>;
 
-  static void stop_recording_entry(Entry& entry);
-  static void leave_out_frame(Entry& entry);
-  static Entry* find_lease(Entries& entries, std::uint64_t token);
-
-  static async::Awaitable<> guard_renewal(std::weak_ptr<RecordingRegistry> registry, std::uint64_t token,
-                                          Instant deadline);
+  static Entry* find(Entries& entries, const Uuid& session);
+  static bool try_acquire(Entries& entries, const std::shared_ptr<const Session>& session,
+                          const std::shared_ptr<ReceivedVideo>& video, bool take_over);
+  static async::Awaitable<> guard(std::weak_ptr<RecordingRegistry> registry, std::shared_ptr<const Session> session,
+                                  async::Cell<Videos> videos, Duration patience);
 
   /// Gives the sentence of a refusal.
-  const char* try_start(Entries& entries, std::vector<OwnerThread>& writers, const Uuid& session,
+  const char* try_start(Entries& entries, std::vector<OwnerThread>& writers, const Uuid& id,
                         const std::filesystem::path& target, RecordingWriter writer);
 
-  bool wants_keyframe(std::uint64_t token);
-  void feed(std::uint64_t token, BytesView access_unit, std::uint64_t media_time, std::uint16_t width,
-            std::uint16_t height);
-  void release_recording_lease(std::uint64_t token);
-  bool awaits_connection(std::uint64_t token);
-  void stop_lease(std::uint64_t token);
+  void feed(const Uuid& session, const std::shared_ptr<ReceivedVideo>& video, BytesView access_unit,
+            std::uint64_t media_time);
+  void release_recording_lease(const Uuid& session, const std::shared_ptr<ReceivedVideo>& video);
 
+  const Duration patience_;
   async::Guarded<std::vector<OwnerThread>> writers_;  // locked before the entries
   async::Cell<int> endings_;                          // changes whenever a writer ends
   async::Guarded<Entries> entries_;
-  async::Guarded<std::vector<OwnerThread>> guards_;
 };
 
 }  // namespace zelto::session

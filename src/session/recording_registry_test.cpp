@@ -3,6 +3,7 @@
 #include <gtest/gtest.h>
 
 #include <fstream>
+#include <map>
 
 #include "base/error.hpp"
 #include "session/session_snapshot.hpp"
@@ -22,24 +23,30 @@ protected:
   }
 
   RecordingWriter writer() {
-    return [disk = disk_](auto frames, auto target, auto progress) -> async::Awaitable<> {
+    return [disk = disk_](RecordingJob job) -> async::Awaitable<> {
       std::string text;
-      while (const auto frame = co_await frames.receive()) {
-        progress->wants_keyframe = false;
-        progress->status.set({RecordingPhase::recording});
+      while (const auto frame = co_await job.frames.receive()) {
+        job.progress->status.set({RecordingPhase::recording});
         text += static_cast<char>(frame->access_unit.front());
         while (disk.get() == Disk::stalled) co_await async::sleep_for(1ms);
       }
       while (disk.get() == Disk::slow) co_await async::sleep_for(1ms);
-      std::ofstream(target) << text;
-      progress->parts.set({target});
-      progress->status.set({progress->partial ? RecordingPhase::saved_partial : RecordingPhase::saved});
+      std::ofstream(job.target) << text;
+      job.progress->parts.set({job.target});
+      const bool frames_lost = (co_await job.end.receive())->frames_lost;
+      job.progress->status.set({frames_lost ? RecordingPhase::saved_partial : RecordingPhase::saved});
     };
   }
 
-  RecordingLease acquire(const Uuid& session, bool take_over = false) {
-    return registry_->acquire_recording_lease(session, [this] { return permitted_.load(); }, take_over);
+  RecordingLease acquire(const Uuid& id, bool take_over = false) {
+    auto& session = sessions_[id];
+    if (!session) session = std::make_shared<Session>(SessionFacts{.peer_id = id}, permit_);
+    session->set_peer_expiry(unix_seconds() + 900);
+    video_ = std::make_shared<ReceivedVideo>();
+    return registry_->acquire_recording_lease(session, video_, take_over);
   }
+  /// Of the latest connection.
+  bool wants_keyframe() const { return video_->key_frame_wanted().try_take().has_value(); }
   std::string start(const Uuid& session, const char* name) {
     return result_of([&] { registry_->start_session_recording(session, folder_ / name, writer()); });
   }
@@ -47,7 +54,7 @@ protected:
     return result_of([&] { runtime_.spawn(registry_->finish_all(limit)).wait().value(); });
   }
   static void feed(const RecordingLease& lease, std::string_view letters) {
-    for (const char letter : letters) lease.feed(as_bytes({&letter, 1}), 0, 1, 1);
+    for (const char letter : letters) lease.feed(as_bytes({&letter, 1}), 0);
   }
   std::string phase(const Uuid& session) {
     const auto status = registry_->recording_status_for_session(session);
@@ -74,9 +81,15 @@ protected:
     return std::filesystem::path(::mkdtemp(name));
   }();
   async::Cell<Disk> disk_{Disk::quick};
-  std::atomic<bool> permitted_ = true;
+  const SessionPermit permit_ = [] {
+    const SessionPermit permit;
+    permit.set(unix_seconds() + 900, BootClock::now() + 900s);
+    return permit;
+  }();
+  std::map<Uuid, std::shared_ptr<Session>> sessions_;
+  std::shared_ptr<ReceivedVideo> video_;
   const async::Runtime runtime_{{.name = "test"}};
-  const std::shared_ptr<RecordingRegistry> registry_ = std::make_shared<RecordingRegistry>();
+  const std::shared_ptr<RecordingRegistry> registry_ = std::make_shared<RecordingRegistry>(300ms);
   const Uuid id_ = Uuid::random();
 };
 
@@ -86,7 +99,7 @@ TEST_F(Recordings, go_from_their_start_to_a_whole_file) {
   EXPECT_EQ(phase(id_), R"({"phase":"ready"})");
   EXPECT_EQ(result_of([&] { registry_->stop_session_recording(id_); }), "There is no recording to stop");
   EXPECT_EQ(start(id_, "a"), "fine");
-  EXPECT_TRUE(lease.wants_keyframe());
+  EXPECT_TRUE(wants_keyframe());
   EXPECT_EQ(start(id_, "b"), "A recording is already running or saving");
   feed(lease, "film");
   disk_.set(Disk::slow);
@@ -147,7 +160,7 @@ TEST_F(Recordings, end_with_their_permission) {
   const RecordingLease lease = acquire(id_);
   start(id_, "a");
   feed(lease, "film");
-  permitted_ = false;
+  permit_.stop().raise();
   feed(lease, "secret");
   EXPECT_EQ(phase(id_), "none");
   EXPECT_EQ(wait(), "fine");
@@ -162,20 +175,44 @@ TEST_F(Recordings, pass_to_the_next_connection_of_their_session) {
   while (phase(id_) != R"({"phase":"recording"})") std::this_thread::yield();
   EXPECT_EQ(result_of([&] { acquire(id_); }), "This recording permission is no longer available");
   RecordingLease second = acquire(id_, true);
-  EXPECT_TRUE(second.wants_keyframe());
+  EXPECT_TRUE(wants_keyframe());
   feed(first, "x");
   feed(second, "2");
-  registry_->extend_recording_lease(id_, 100ms);
+  first = {};
   second = {};
   RecordingLease third = acquire(id_, true);
   std::this_thread::sleep_for(350ms);
   feed(third, "3");
-  registry_->extend_recording_lease(id_, 10ms);
   third = {};
   while (phase(id_) != R"({"phase":"saved"})") std::this_thread::sleep_for(1ms);
   EXPECT_EQ(content("a"), "123") << "nobody came within the time";
   const RecordingLease fourth = acquire(id_, true);
   EXPECT_EQ(phase(id_), R"({"phase":"saved"})") << "and what became of it is still known";
+}
+
+TEST_F(Recordings, go_back_to_the_connection_before_when_the_next_one_fails) {
+  const RecordingLease first = acquire(id_);
+  start(id_, "a");
+  feed(first, "1");
+  RecordingLease second = acquire(id_, true);
+  feed(second, "2");
+  second = {};
+  std::this_thread::sleep_for(350ms);  // its screen stands still
+  feed(first, "3");
+  EXPECT_EQ(wait(), "fine");
+  EXPECT_EQ(content("a"), "123");
+}
+
+TEST_F(Recordings, do_not_wait_for_a_connection_when_the_session_has_ended) {
+  const auto patient = std::make_shared<RecordingRegistry>(1h);
+  acquire(id_);
+  auto lease = patient->acquire_recording_lease(sessions_[id_], video_, false);
+  patient->start_session_recording(id_, folder_ / "a", writer());
+  feed(lease, "film");
+  lease = {};
+  sessions_[id_]->end();
+  for (int i = 0; i < 5000 && content("a") != "film"; ++i) std::this_thread::sleep_for(1ms);
+  EXPECT_EQ(content("a"), "film");
 }
 
 TEST_F(Recordings, are_limited_in_number) {

@@ -33,7 +33,7 @@ void FilmEditor::add(const session::RecordingFrame& frame) {
   auto track = unit && !is_known && unit->starts_stream() ? media::FilmTrack::of(unit->sps, unit->pps) : std::nullopt;
   const bool makes_sense = unit && (is_known || track || !unit->starts_stream());
   is_partial_ |= !makes_sense;
-  wants_keyframe_ |= !makes_sense || (!is_known && !track) || frame.follows_gap || frame.lease != clock_.lease;
+  wants_keyframe_ |= !makes_sense || (!is_known && !track) || frame.follows_gap || frame.video != clock_.video;
   if (!makes_sense || (wants_keyframe_ && !unit->starts_stream())) return;
 
   wants_keyframe_ = false;
@@ -52,14 +52,14 @@ void FilmEditor::add(const session::RecordingFrame& frame) {
     is_partial_ = is_full_ = true;
     return end_part(start);
   }
-  clock_ = {frame.lease, start, frame.media_time};
+  clock_ = {frame.video, start, frame.media_time};
   append(start, std::move(*unit), frame.arrived);
 }
 
 /// By the media clock of the connection that brings the picture. Connections have nothing in common but the time at
 /// which their pictures arrive.
 std::uint64_t FilmEditor::start_of(const session::RecordingFrame& frame) const {
-  if (frame.lease != clock_.lease) return last_start_ + ticks_between(last_arrival_, frame.arrived);
+  if (frame.video != clock_.video) return last_start_ + ticks_between(last_arrival_, frame.arrived);
   const std::uint64_t start =
       clock_.base + (frame.media_time > clock_.media_time ? frame.media_time - clock_.media_time : 0);
   // A clock that leaps must not use up the film.
@@ -74,7 +74,7 @@ std::uint64_t FilmEditor::shown_until(Instant now) const {
 void FilmEditor::begin_part(media::FilmTrack track, const session::RecordingFrame& frame) {
   portion_.track = track;
   track_ = std::move(track);
-  clock_ = {frame.lease, 0, frame.media_time};
+  clock_ = {frame.video, 0, frame.media_time};
   begun_ = frame.arrived;
   ++parts_;
   pictures_ = bytes_ = 0;

@@ -43,9 +43,9 @@ public:
 private:
   /// The time in the present part, which follows the media clock of one connection after the other.
   struct Clock {
-    std::uint64_t lease = 0;       // tells the connections apart
-    std::uint64_t base = 0;        // when its last picture came
-    std::uint64_t media_time = 0;  // what it said then
+    std::shared_ptr<session::ReceivedVideo> video;  // tells the connections apart
+    std::uint64_t base = 0;                         // when its last picture came
+    std::uint64_t media_time = 0;                   // what it said then
   };
 
   void begin_part(media::FilmTrack track, const session::RecordingFrame& frame);

@@ -5,6 +5,7 @@
 
 #include "async/runtime.hpp"
 #include "base/error.hpp"
+#include "features/connection_end.hpp"
 #include "features/recording/film_files.hpp"
 #include "features/recording/recording_writer.hpp"
 #include "media/encoder_software.hpp"
@@ -30,7 +31,7 @@ protected:
   session::RecordingFrame next_frame(PictureKind kind = PictureKind::usual) {
     const auto picture = media::test_pictures::video(width_, height_, ++number_);
     const auto frame = encoder_->encode_software_frame(picture, number_ * 100, kind).value();
-    session::RecordingFrame made{frame->annexb, now_, media_time_, 1, 1, lease_};
+    session::RecordingFrame made{frame->annexb, now_, media_time_, video_};
     pass(100ms);
     return made;
   }
@@ -68,7 +69,7 @@ protected:
   std::size_t number_ = 0;
   Instant now_ = SteadyClock::now();
   std::uint64_t media_time_ = 1'000'000;
-  std::uint64_t lease_ = 7;
+  std::shared_ptr<session::ReceivedVideo> video_ = std::make_shared<session::ReceivedVideo>();
 };
 
 TEST_F(Film, lasts_as_long_as_what_it_shows) {
@@ -83,7 +84,7 @@ TEST_F(Film, lasts_as_long_as_what_it_shows) {
   editor_.add(next_frame());  // after 6 s
   EXPECT_FALSE(editor_.wants_keyframe() || editor_.is_partial());
 
-  ++lease_;  // the next connection has a clock of its own
+  video_ = std::make_shared<session::ReceivedVideo>();  // the next connection has a clock of its own
   media_time_ = 5;
   now_ += 1900ms;
   editor_.add(next_frame());
@@ -188,18 +189,19 @@ TEST_F(Film, keeps_what_is_whole_when_the_disk_is_full) {
 TEST_F(Film, is_written_while_it_is_received) {
   const auto recordings = std::make_shared<session::RecordingRegistry>();
   const Uuid id = Uuid::random();
-  const auto lease = recordings->acquire_recording_lease(id, [] { return true; }, false);
+  const auto session = new_session({.peer_id = id});
+  const auto lease = recordings->acquire_recording_lease(session, video_, false);
   recordings->start_session_recording(id, home_ / "a.mp4", run_recording_writer);
   const auto show_live = [&](std::uint32_t width, int pictures) {
     set_size(width, 242);
     for (int i = 0; i < pictures; ++i, std::this_thread::sleep_for(60ms)) {
       const auto frame = next_frame();
-      lease.feed(frame.access_unit, frame.media_time, frame.width, frame.height);
+      lease.feed(frame.access_unit, frame.media_time);
     }
   };
-  EXPECT_TRUE(lease.wants_keyframe());
+  EXPECT_TRUE(video_->key_frame_wanted().try_take());
   show_live(322, 30);
-  EXPECT_FALSE(lease.wants_keyframe());
+  EXPECT_FALSE(video_->key_frame_wanted().try_take());
   show_live(402, 10);
   async::Runtime({"quitting"}).spawn(recordings->finish_all()).wait().value();
   EXPECT_EQ(recordings->recording_status_for_session(id)->phase, session::RecordingPhase::saved);

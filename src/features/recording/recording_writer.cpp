@@ -12,7 +12,6 @@ namespace zelto::features {
 namespace {
 
 using session::RecordingPhase;
-using session::RecordingProgress;
 
 constexpr Duration between_portions = std::chrono::seconds(1);
 constexpr std::size_t portions_in_waiting = 16;
@@ -33,57 +32,52 @@ async::Awaitable<bool> send(const async::QueueSender<FilmPortion>& storing, std:
   co_return true;
 }
 
-void show_progress(RecordingProgress& progress, const FilmEditor& editor) {
-  progress.wants_keyframe = editor.wants_keyframe();
-  if (!editor.has_begun() || progress.status.get().phase != RecordingPhase::waiting_for_video) return;
-  progress.status.update([](auto& status) {
-    if (status.phase == RecordingPhase::waiting_for_video) status = {RecordingPhase::recording};
-  });
-}
-
-/// Takes frames until there are no more, or none of them can be stored.
-async::Awaitable<> edit(FilmEditor& editor, async::QueueReceiver<session::RecordingFrame> frames,
-                        async::QueueSender<FilmPortion> storing, RecordingProgress& progress) {
+/// Takes frames until there are no more, or none of them can be stored. Gives whether some never came here.
+async::Awaitable<bool> edit(FilmEditor& editor, session::RecordingJob& job, async::QueueSender<FilmPortion> storing) {
   Instant next_portion = SteadyClock::now() + between_portions;
+  std::optional<session::EndOfFrames> end;
   while (!editor.is_full()) {
-    const auto ready = co_await async::race(frames, async::at(next_portion));
+    const auto ready = co_await async::race(job.frames, async::at(next_portion));
     if (const auto* const frame = std::get_if<0>(&ready)) {
-      if (!*frame) break;
+      if (!*frame) {
+        end = co_await job.end.receive();
+        break;
+      }
+      const bool had_begun = editor.has_begun();
       editor.add(**frame);
-      show_progress(progress, editor);
+      if (editor.has_begun() && !had_begun) job.progress->status.set({RecordingPhase::recording});
+      if (editor.wants_keyframe()) (*frame)->video->request_key_frame();
     }
     const Instant now = SteadyClock::now();
     if (now < next_portion && !editor.is_loaded()) continue;
     next_portion = now + between_portions;
-    if (!co_await send(storing, editor.take_portions(now))) co_return;
+    if (!co_await send(storing, editor.take_portions(now))) co_return false;
   }
-  frames = {};
-  const auto stopped = progress.stop_requested_at.get();
-  co_await send(storing, editor.take_end(stopped.value_or(SteadyClock::now())));
+  job.frames = {};
+  co_await send(storing, editor.take_end(end ? end->when : SteadyClock::now()));
+  co_return end && end->frames_lost;
 }
 
 /// Gives how the recording ended. Throws an `EngineError` when it failed.
-async::Awaitable<RecordingPhase> write_recording_mp4(async::QueueReceiver<session::RecordingFrame> frames,
-                                                     std::filesystem::path target,
-                                                     std::shared_ptr<RecordingProgress> progress) {
+async::Awaitable<RecordingPhase> write_recording_mp4(session::RecordingJob job) {
   auto portions = async::make_queue<FilmPortion>(portions_in_waiting);
-  auto storing = async::spawn(co_await boost::asio::this_coro::executor,
-                              store(std::make_shared<FilmFiles>(target, progress), std::move(portions.receiver)));
+  const auto files = std::make_shared<FilmFiles>(job.target, job.progress);
+  auto storing = async::spawn(co_await boost::asio::this_coro::executor, store(files, std::move(portions.receiver)));
   FilmEditor editor;
-  co_await edit(editor, std::move(frames), std::move(portions.sender), *progress);
+  const bool frames_lost = co_await edit(editor, job, std::move(portions.sender));
   (co_await storing.join()).value();
   require(editor.has_begun(), editor.is_partial() ? "The recording received invalid video"
                                                   : "Recording ended before a complete video frame arrived");
-  co_return editor.is_partial() || progress->partial ? RecordingPhase::saved_partial : RecordingPhase::saved;
+  co_return editor.is_partial() || frames_lost ? RecordingPhase::saved_partial : RecordingPhase::saved;
 }
 
 }  // namespace
 
-async::Awaitable<> run_recording_writer(async::QueueReceiver<session::RecordingFrame> frames,
-                                        std::filesystem::path target, std::shared_ptr<RecordingProgress> progress) {
+async::Awaitable<> run_recording_writer(session::RecordingJob job) {
+  const auto progress = job.progress;
   session::RecordingStatus end{RecordingPhase::error, {}};
   try {
-    end.phase = co_await write_recording_mp4(std::move(frames), std::move(target), progress);
+    end.phase = co_await write_recording_mp4(std::move(job));
   } catch (const EngineError& failure) {
     end.message = failure.what();
   } catch (const std::exception&) {

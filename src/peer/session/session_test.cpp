@@ -97,10 +97,8 @@ TEST(PeerSession, goes_on_with_another_connection) {
   EXPECT_FALSE(second.host.flags.done.is_raised() || second.viewer.flags.done.is_raised());
 }
 
-TEST(PeerSession, shows_the_screen_again_when_the_next_connection_was_given_up) {
-  PlayedSession session;
-  auto first = session.connect();
-  ASSERT_TRUE(session.next_picture());
+/// Connects the two once more, and gives that up after the new connection has taken over.
+void fail_to_renew(PlayedSession& session, PlayedSession::Ends& first) {
   for (PlayedConnection* end : {&first.host, &first.viewer}) end->flags.hold_end.set(true);
   PlayedSession::Ends stand_in;  // ends in place of the first connection, which has to go on
   auto second = session.connect(&stand_in);
@@ -111,6 +109,13 @@ TEST(PeerSession, shows_the_screen_again_when_the_next_connection_was_given_up) 
     session.reason_of_end(*end);
   }
   for (PlayedConnection* end : {&first.host, &first.viewer}) end->flags.hold_end.set(false);
+}
+
+TEST(PeerSession, shows_the_screen_again_when_the_next_connection_was_given_up) {
+  PlayedSession session;
+  auto first = session.connect();
+  ASSERT_TRUE(session.next_picture());
+  fail_to_renew(session, first);
   platform::WatcherWindow window(session.screen->display());
   window.paint({0, 0, 1280, 800}, 0xff0000);
   bool is_red = false;
@@ -119,6 +124,29 @@ TEST(PeerSession, shows_the_screen_again_when_the_next_connection_was_given_up) 
     ASSERT_TRUE(picture);
     is_red = is_reddish(shown_on(*picture));
   }
+}
+
+TEST(PeerSession, is_recorded_on_when_the_next_connection_was_given_up) {
+  PlayedSession session({.recording = true});
+  auto first = session.connect();
+  ASSERT_TRUE(session.next_picture());
+  async::Cell<std::shared_ptr<session::ReceivedVideo>> recorded{nullptr};  // the connection of the last picture
+  session.viewer.core.recordings->start_session_recording(
+      session.viewer.session->facts.peer_id, session.viewer.core.data_dir / "film",
+      [recorded](session::RecordingJob job) mutable -> async::Awaitable<> {
+        while (const auto frame = co_await job.frames.receive()) recorded.set(frame->video);
+      });
+  const auto soon = [](auto condition) {
+    for (int i = 0; i < 1000 && !condition(); ++i) std::this_thread::sleep_for(10ms);
+    return condition();
+  };
+  ASSERT_TRUE(soon([&] { return recorded.get() != nullptr; }));
+  const auto video = recorded.get();
+  fail_to_renew(session, first);
+  recorded.set(nullptr);
+  platform::WatcherWindow window(session.screen->display());
+  window.paint({0, 0, 1280, 800}, 0xff0000);
+  EXPECT_TRUE(soon([&] { return recorded.get() == video; })) << "the film stands still";
 }
 
 TEST(PeerSession, is_renewed_again_while_an_earlier_connection_still_ends) {

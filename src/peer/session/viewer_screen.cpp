@@ -94,8 +94,6 @@ bool ViewerScreen::queue(const VideoUnit& unit, bool is_keyframe) {
 }
 
 void ViewerScreen::show_picture(ReceivedPicture picture) {
-  width_ = static_cast<std::uint32_t>(picture.frame.width);
-  height_ = static_cast<std::uint32_t>(picture.frame.height);
   note(picture.unit);
   session::VideoOutput output =
       session::build_raw_frame_record(session_, ++sequence_, picture.unit.timestamp_us(), picture.frame);
@@ -109,7 +107,7 @@ void ViewerScreen::note(const VideoUnit& unit) {
   ++pictures_;
   bytes_ += unit.annexb.size();
   last_picture_ = SteadyClock::now();
-  witnesses_->show({unit.annexb, unit.ticks, width_, height_});
+  witnesses_->show({unit.annexb, unit.ticks});
   shown_.notify();
 }
 

@@ -60,8 +60,6 @@ private:
   std::uint64_t sequence_ = 0;
   std::uint64_t pictures_ = 0;
   std::uint64_t bytes_ = 0;
-  std::uint32_t width_ = 1920;
-  std::uint32_t height_ = 1080;
   Instant last_picture_ = SteadyClock::now();
   async::Notifier shown_;
 };
