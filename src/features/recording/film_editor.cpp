@@ -7,15 +7,14 @@
 namespace zelto::features {
 namespace {
 
-constexpr std::uint64_t shortest_picture = 3'000;      // in ticks of 90 kHz
-constexpr std::uint64_t longest_film = 1'296'000'000;  // four hours
-constexpr std::uint64_t longest_lead = 900'000;        // of the host's clock
-constexpr std::uint64_t most_pictures = 250'000, most_bytes = 2'147'483'648;
+constexpr std::uint64_t shortest_picture = 3'000;         // in ticks of 90 kHz
+constexpr std::uint64_t longest_picture = 2'592'000'000;  // eight hours: no session lasts longer
+constexpr std::uint64_t longest_lead = 900'000;           // of the host's clock
 constexpr int most_parts = 1000;
 
 std::uint64_t ticks_between(Instant from, Instant to) {
   const auto time = std::chrono::duration_cast<std::chrono::milliseconds>(std::max(to - from, Duration{}));
-  return std::clamp(static_cast<std::uint64_t>(time.count()) * 90, shortest_picture, longest_film);
+  return std::clamp(static_cast<std::uint64_t>(time.count()) * 90, shortest_picture, longest_picture);
 }
 
 /// Whether the unit can be decoded with these parameter sets. Most units bring none.
@@ -29,7 +28,7 @@ bool belongs_to(const media::H264AccessUnit& unit, const media::FilmTrack& track
 void FilmEditor::add(const session::RecordingFrame& frame) {
   if (is_full_) return;
   auto unit = media::h264_annexb_to_avcc(frame.access_unit);
-  const bool is_known = unit && track_ && belongs_to(*unit, *track_);
+  const bool is_known = unit && track_ && belongs_to(*unit, *track_) && has_room_for(frame);
   auto track = unit && !is_known && unit->starts_stream() ? media::FilmTrack::of(unit->sps, unit->pps) : std::nullopt;
   const bool makes_sense = unit && (is_known || track || !unit->starts_stream());
   is_partial_ |= !makes_sense;
@@ -48,12 +47,13 @@ void FilmEditor::add(const session::RecordingFrame& frame) {
   }
   const std::uint64_t start = start_of(frame);
   if (start <= last_start_) return;
-  if (start >= longest_film || pictures_ == most_pictures || bytes_ + unit->avcc.size() > most_bytes) {
-    is_partial_ = is_full_ = true;
-    return end_part(start);
-  }
   clock_ = {frame.video, start, frame.media_time};
   append(start, std::move(*unit), frame.arrived);
+}
+
+/// Whether the present part takes the picture.
+bool FilmEditor::has_room_for(const session::RecordingFrame& frame) const {
+  return pictures_ < limits_.pictures && bytes_ < limits_.bytes && start_of(frame) < limits_.ticks;
 }
 
 /// By the media clock of the connection that brings the picture. Connections have nothing in common but the time at
@@ -82,7 +82,7 @@ void FilmEditor::begin_part(media::FilmTrack track, const session::RecordingFram
 }
 
 void FilmEditor::end_part(std::uint64_t end) {
-  portion_.end = static_cast<std::uint32_t>(std::clamp<std::uint64_t>(end, last_start_ + 1, longest_film));
+  portion_.end = static_cast<std::uint32_t>(std::max<std::uint64_t>(end, last_start_ + 1));
   portion_.ends_part = true;
   ended_parts_.push_back(std::exchange(portion_, {}));
   track_.reset();
@@ -101,7 +101,7 @@ std::vector<FilmPortion> FilmEditor::take_portions(Instant now) {
   auto portions = std::exchange(ended_parts_, {});
   loaded_bytes_ = 0;
   if (!track_) return portions;
-  portion_.end = static_cast<std::uint32_t>(std::min(shown_until(now), longest_film));
+  portion_.end = static_cast<std::uint32_t>(shown_until(now));
   portions.push_back(std::exchange(portion_, {}));
   return portions;
 }

@@ -18,10 +18,19 @@ struct FilmPortion {
   bool ends_part = false;
 };
 
+/// What one file holds well.
+struct FilmLimits {
+  std::uint64_t ticks = 1'296'000'000;  // four hours
+  std::uint64_t pictures = 250'000;
+  std::uint64_t bytes = 2'147'483'648;
+};
+
 /// Decides which of the received pictures make up a recording, and when each of them is shown. A film holds pictures of
-/// one size only, so a new size begins another part.
+/// one size only, and not without end: so another part begins now and then.
 class FilmEditor {
 public:
+  explicit FilmEditor(FilmLimits limits = {}) : limits_(limits) {}
+
   void add(const session::RecordingFrame& frame);
 
   /// What has come together since the last time.
@@ -35,7 +44,7 @@ public:
   bool has_begun() const { return has_begun_; }
   /// Until there is one, nothing that comes can be used.
   bool wants_keyframe() const { return wants_keyframe_; }
-  /// Some of the video made no sense, or there was too much of it.
+  /// Some of the video made no sense, or there were too many parts.
   bool is_partial() const { return is_partial_; }
   /// It takes no more.
   bool is_full() const { return is_full_; }
@@ -48,12 +57,14 @@ private:
     std::uint64_t media_time = 0;                   // what it said then
   };
 
+  bool has_room_for(const session::RecordingFrame& frame) const;
   void begin_part(media::FilmTrack track, const session::RecordingFrame& frame);
   void end_part(std::uint64_t end);
   void append(std::uint64_t start, media::H264AccessUnit unit, Instant arrived);
   std::uint64_t start_of(const session::RecordingFrame& frame) const;
   std::uint64_t shown_until(Instant now) const;
 
+  const FilmLimits limits_;
   std::optional<media::FilmTrack> track_;  // while a part is under way
   Clock clock_;
   Instant begun_;  // the part

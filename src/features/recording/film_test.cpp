@@ -123,16 +123,36 @@ TEST_F(Film, goes_on_in_another_file_when_the_size_changes) {
   EXPECT_EQ(progress_->parts.get(), (std::vector{home_ / "a.mp4", home_ / "a-part3.mp4"}));
 }
 
-TEST_F(Film, ends_after_four_hours) {
+TEST_F(Film, goes_on_in_another_file_when_one_is_full) {
+  struct Case {
+    const char* name;
+    FilmLimits limits;
+    int pictures;
+  };
+  for (const Case& full :
+       {Case{"pictures", {.pictures = 10}, 10}, Case{"bytes", {.bytes = 1}, 1}, Case{"time", {.ticks = 90'000}, 10}}) {
+    SCOPED_TRACE(full.name);
+    FilmEditor editor(full.limits);
+    FilmFiles files(home_ / (full.name + std::string(".mp4")), progress_);
+    set_size(322, 242);
+    for (int i = 0; i < 11; ++i) editor.add(next_frame());
+    EXPECT_TRUE(editor.wants_keyframe());
+    editor.add(next_frame(PictureKind::keyframe));
+    EXPECT_FALSE(editor.wants_keyframe() || editor.is_partial() || editor.is_full());
+    for (const FilmPortion& portion : editor.take_end(now_)) files.store(portion);
+    expect_film(full.name + std::string(".mp4"), 1.1, full.pictures);
+    expect_film(full.name + std::string("-part2.mp4"), 0.1, 1);
+  }
+}
+
+TEST_F(Film, shows_a_screen_that_stood_still_for_hours) {
   set_size(322, 242);
   show(10);
-  pass(4h);
-  EXPECT_FALSE(editor_.is_full());
-  editor_.add(next_frame());
-  EXPECT_TRUE(editor_.is_full() && editor_.is_partial());
+  pass(6h);
   show(1);
   end();
-  expect_film("a.mp4", 14'400, 10);
+  expect_film("a.mp4", 21'601, 10);
+  expect_film("a-part2.mp4", 0.1, 1);
 }
 
 TEST_F(Film, goes_on_when_the_clock_of_the_host_leaps) {
