@@ -110,7 +110,8 @@ ZELTO_EXPORT int32_t zelto_engine_input(const ZeltoEngine* engine, const char* s
  *           24   its time in microseconds, 8 bytes
  *           32   the rows from top to bottom, each pixel as red, green, blue and 255
  *
- * With any other value you get every packet of the H.264 stream, to decode it yourself:
+ * With any other value you get every packet of the H.264 stream, to decode it yourself. Before the first one, which
+ * can be decoded alone, a picture in the form above may still come.
  *
  *     offset 0   "ZRH1"
  *            4   1 when decoding can begin here, else 0

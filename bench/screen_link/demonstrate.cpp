@@ -58,8 +58,10 @@ void keep_video(EngineProcess& viewer, const std::string& session, const std::st
   std::optional<Instant> start;
   Instant last;
   std::size_t count = 0;
-  for (; !start || last - *start < 5s; ++count) {
+  while (!start || last - *start < 5s) {
     const auto [record, when] = next_picture(viewer, session, true);
+    if (as_text(record.first(4)) != "ZRH1") continue;  // the last decoded picture, from before the first packet
+    ++count;
     out.write(as_text(record).data() + header, static_cast<std::streamsize>(record.size() - header));
     last = when;
     if (!start) start = when;

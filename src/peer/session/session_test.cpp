@@ -82,6 +82,27 @@ TEST(PeerSession, lets_the_application_decode_though_the_screen_stands_still) {
   }
 }
 
+TEST(PeerSession, gives_packets_without_a_gap_once_the_application_decodes) {
+  PlayedSession session;
+  session.connect();
+  platform::WatcherWindow window(session.screen->display());
+  const std::jthread painter([&](const std::stop_token& stop) {
+    for (std::uint32_t shade = 0; !stop.stop_requested(); std::this_thread::sleep_for(5ms)) {
+      window.paint({0, 0, 1280, 800}, 0x10101 * (++shade % 256));
+    }
+  });
+  for (int round = 0; round < 8; ++round) {
+    ASSERT_TRUE(session.next_picture());
+    for (int packets = 0; packets < 5;) {
+      const auto record = session.next_picture(10s, true);
+      ASSERT_TRUE(record);
+      const bool is_packet = as_text(BytesView(record->data(), 4)) == "ZRH1";
+      ASSERT_TRUE(is_packet || packets == 0) << "a decoded picture took the place of a packet";
+      if (is_packet && packets++ == 0) EXPECT_EQ(record->data()[4], 1) << "it begins with a key frame";
+    }
+  }
+}
+
 TEST(PeerSession, goes_on_with_another_connection) {
   PlayedSession session;
   auto first = session.connect();

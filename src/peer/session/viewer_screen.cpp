@@ -35,6 +35,7 @@ async::Awaitable<> ViewerScreen::show(async::QueueReceiver<rtc::RemoteTrack> tra
   while (true) {
     VideoUnit unit = co_await video_->next_unit();
     follow_output();
+    last_keyframe_.reset();
     if (replacements.try_take() == false) {
       // The connection that was to take over has been given up.
       delivery_->attach_video_session_alias(session_, stream_);
@@ -48,7 +49,8 @@ async::Awaitable<> ViewerScreen::show(async::QueueReceiver<rtc::RemoteTrack> tra
     std::optional<ReceivedPicture> picture;
     if (!is_compressed_) {
       picture = co_await video_->decode(std::move(unit));
-      if (!picture) continue;
+      // The application may have begun to decode by itself meanwhile. It waits for a key frame.
+      if (!picture || is_compressed_) continue;
     }
     // Another connection shows the pictures by now, while this one still carries what was typed.
     if (delivery_->is_replaced(stream_)) continue;
@@ -99,7 +101,6 @@ void ViewerScreen::show_picture(ReceivedPicture picture) {
       session::build_raw_frame_record(session_, ++sequence_, picture.unit.timestamp_us(), picture.frame);
   output.stream_id = stream_;
   delivery_->store_latest_video_picture(std::move(output));
-  last_keyframe_.reset();
   if (starts_stream(picture.unit)) last_keyframe_ = std::move(picture.unit);
 }
 
