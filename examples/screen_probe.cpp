@@ -108,7 +108,7 @@ std::shared_ptr<platform::Seat> seat_of_a_person_who_leaves(std::string other, D
 
 std::unique_ptr<media::OsInputInjector> hands(std::shared_ptr<platform::Seat> seat, std::string_view display) {
   const auto never = std::make_shared<std::atomic<bool>>(false);
-  return media::build_os_input_injector(std::move(seat), display, false, {never, [] { return true; }});
+  return media::build_os_input_injector(std::move(seat), {std::string(display)}, {never, [] { return true; }});
 }
 
 void inject(media::OsInputInjector& injector, const media::InputEvent& event) {

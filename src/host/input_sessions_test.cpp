@@ -41,7 +41,7 @@ protected:
   const std::shared_ptr<ScriptedSeat> seat_ = seat_with_one_display();
   bool is_permitted_ = true;
   std::unique_ptr<media::OsInputInjector> injector_ = media::build_os_input_injector(
-      seat_, "", false, {std::make_shared<std::atomic<bool>>(false), [this] { return is_permitted_; }});
+      seat_, {""}, {std::make_shared<std::atomic<bool>>(false), [this] { return is_permitted_; }});
   media::OsInputInjector& hands_ = *injector_;
   InputSessions sessions_{std::move(injector_)};
 };

@@ -1,11 +1,13 @@
 #include "host/remote_input.hpp"
 
+#include <algorithm>
 #include <atomic>
 
 #include "async/blocking.hpp"
 #include "async/race.hpp"
 #include "base/overloaded.hpp"
 #include "host/input_injector.hpp"
+#include "host/shown_display.hpp"
 #include "session/viewer_choices.hpp"
 
 namespace zelto::host {
@@ -17,20 +19,16 @@ using session::LiveConnection;
 /// No viewer sends more before the first is answered.
 constexpr std::size_t most_waiting_packets = 64;
 
-/// What the viewer can point at.
-struct Reach {
-  std::vector<std::string> displays;  // by their index
-  std::string only;                   // when there is no choice
-  bool operator==(const Reach&) const = default;
-};
+/// The displays that the viewer can point at, by their index.
+using Reach = std::vector<std::string>;
 
 Reach reach_of(const LiveConnection& connection) {
-  if (!connection.displays.empty()) return {.displays = connection.displays, .only = {}};
-  const session::Session& session = *connection.session;
-  // A colleague sees the technician's display.
-  std::string chosen = session.facts.is_colleague ? connection.core.mirrors->shown_display()
-                                                  : session.part<session::ViewerChoices>()->display.get();
-  return {.displays = {}, .only = chosen.empty() ? session.facts.grants.source : std::move(chosen)};
+  if (connection.displays.empty()) return {shown_display(connection.core, *connection.session)};
+  // Whoever points at the chosen one means what is seen in its place.
+  const auto chosen = connection.session->part<session::ViewerChoices>()->display.get();
+  Reach reach = connection.displays;
+  std::ranges::replace(reach, chosen.id, chosen.shown);
+  return reach;
 }
 
 /// The hands of a viewer. With the last connection that shares them they let go of everything, also in the middle of a
@@ -41,8 +39,7 @@ public:
     const auto stopping = std::make_shared<std::atomic<bool>>(false);
     auto injector = co_await async::blocking(
         [=, seat = connection.core.seat, session = connection.session]() -> std::unique_ptr<media::OsInputInjector> {
-          return media::build_os_input_injector(seat, reach.only, !reach.displays.empty(),
-                                                {stopping, [session] { return session->may_continue(); }});
+          return media::build_os_input_injector(seat, reach, {stopping, [session] { return session->may_continue(); }});
         });
     const auto hands =
         std::make_shared<Hands>(std::move(reach), stopping, std::move(injector), connection.core.unfinished);
@@ -143,9 +140,7 @@ async::Awaitable<> take_remote_input(LiveConnection connection) {
     if (!record) break;
     auto packet = require(wire::decode_input_packet(*record), wire::input_packet_error_text);
     if (reports) repeated.note(packet);
-    if (connection.session->facts.is_colleague && hands->reach != reach_of(connection)) {
-      hands = co_await share_hands(connection);
-    }
+    if (hands->reach != reach_of(connection)) hands = co_await share_hands(connection);
     const bool posted =
         is_posted(co_await hands->inject(connection, std::move(packet)), connection.peer_knows_input_results);
     const async::Sent sent =

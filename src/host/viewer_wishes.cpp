@@ -129,7 +129,10 @@ async::Awaitable<> follow_viewer_wishes(LiveConnection connection) {
   connection.records->on(display_selection, [choices, displays = connection.displays](BytesView record) {
     const bool is_valid = record.size() == display_selection.size() + 1 && record.back() < displays.size();
     require(is_valid, "Invalid display selection");
-    choices->display.set(displays[record.back()]);
+    choices->display.update([&](session::ChosenDisplay& chosen) {
+      const std::string& wanted = displays[record.back()];
+      if (chosen.id != wanted) chosen = {wanted};
+    });
   });
 
   auto [rooms, offered_rooms] = async::make_queue<std::string>(most_waiting_rooms);

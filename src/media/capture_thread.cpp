@@ -5,6 +5,7 @@
 #include <utility>
 
 #include "media/desktop_capturer.hpp"
+#include "media/display_selection.hpp"
 #include "media/input_desktop.hpp"
 
 namespace zelto::media {
@@ -12,16 +13,55 @@ namespace {
 
 constexpr std::chrono::milliseconds reopen_interval{100};
 constexpr std::chrono::milliseconds picture_wait{100};
+constexpr std::chrono::seconds between_looks{1};
 
-/// Opens the target where it is now: resolutions and arrangements change while a display is away.
-std::optional<DesktopCapturer> reopen(const std::shared_ptr<platform::Seat>& seat, const DisplayInfo& target) {
-  follow_input_desktop(seat->desktops());
-  const auto displays = list_displays(seat->displays());
-  const auto present = displays ? current_display(*displays, target) : std::nullopt;
-  if (!present) return std::nullopt;
-  auto capturer = open_desktop_capturer(seat, *present);
-  return capturer ? std::optional(std::move(*capturer)) : std::nullopt;
-}
+/// A display that is only switched off and on, or gets another resolution, is back before this.
+constexpr std::chrono::seconds longest_absence{2};
+
+/// Finds what to capture: the target or, where that stays away while there are others, what stands in for it.
+class Finder {
+public:
+  Finder(std::shared_ptr<platform::Seat> seat, const DisplayInfo& target, async::Cell<std::string> shown)
+      : seat_(std::move(seat)), target_(target), target_id_(shown.get()), shown_(std::move(shown)) {}
+
+  /// Opens it where it is now: resolutions and arrangements change while a display is away.
+  std::optional<DesktopCapturer> open() {
+    follow_input_desktop(seat_->desktops());
+    const auto displays = list_displays(seat_->displays());
+    const Instant now = SteadyClock::now();
+    auto found = displays ? current_display(*displays, target_) : std::nullopt;
+    if (found || !displays || displays->empty()) {
+      missing_since_.reset();
+    } else if (!missing_since_) {
+      missing_since_ = now;
+    } else if (now - *missing_since_ >= longest_absence) {
+      found = displays->front();
+    }
+    if (!found) return std::nullopt;
+    auto capturer = open_desktop_capturer(seat_, *found);
+    if (!capturer) return std::nullopt;
+    std::string shown = missing_since_ ? display_selection_id(*found) : target_id_;
+    if (shown != shown_.get()) shown_.set(std::move(shown));
+    next_look_ = now + between_looks;
+    return std::move(*capturer);
+  }
+
+  /// True when nothing has to stand in any longer.
+  bool is_target_back() {
+    if (!missing_since_ || SteadyClock::now() < next_look_) return false;
+    next_look_ = SteadyClock::now() + between_looks;
+    const auto displays = list_displays(seat_->displays());
+    return displays && current_display(*displays, target_);
+  }
+
+private:
+  const std::shared_ptr<platform::Seat> seat_;
+  const DisplayInfo target_;
+  const std::string target_id_;
+  async::Cell<std::string> shown_;
+  std::optional<Instant> missing_since_;  // while there are others
+  Instant next_look_;
+};
 
 /// True for what passes by itself: the display is away, or the person went to another desktop.
 bool may_come_back(const CaptureError& error) {
@@ -31,7 +71,7 @@ bool may_come_back(const CaptureError& error) {
 }  // namespace
 
 std::optional<std::string> run_display_capture_thread(CaptureThreadContext context) {
-  const auto& [seat, target, started, slot, stop] = context;
+  const auto& [seat, target, started, slot, stop, shown] = context;
   const auto end_with = [&slot = slot](const CaptureError& error) {
     slot->publish_capture_error(error);
     return capture_error_text(error);
@@ -47,10 +87,15 @@ std::optional<std::string> run_display_capture_thread(CaptureThreadContext conte
   }
   context.started.set_value(std::nullopt);
 
+  Finder finder(seat, target, shown);
   while (!*stop) {
     if (!capturer) {
       std::this_thread::sleep_for(reopen_interval);
-      capturer = reopen(seat, target);
+      capturer = finder.open();
+      continue;
+    }
+    if (finder.is_target_back()) {
+      capturer.reset();
       continue;
     }
     capturer->reuse(slot->take_spare_pixels());

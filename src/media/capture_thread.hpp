@@ -6,6 +6,7 @@
 #include <optional>
 #include <string>
 
+#include "async/cell.hpp"
 #include "media/displays.hpp"
 #include "media/frame_slot.hpp"
 #include "platform/seat.hpp"
@@ -19,10 +20,12 @@ struct CaptureThreadContext {
   std::promise<std::optional<std::string>> started;  // nothing, or why it could not start
   std::shared_ptr<FrameSlot> slot;
   std::shared_ptr<const std::atomic<bool>> stop;
+  async::Cell<std::string> shown;  // the id of the display that is captured
 };
 
 /// Publishes pictures of a display until it is told to stop or capturing fails for good; then gives the reason. Follows
-/// the input desktop, and waits in silence for a display that is not there.
+/// the input desktop. Where the display is unplugged, another one stands in for it until it is back; without any other
+/// it is waited for in silence.
 std::optional<std::string> run_display_capture_thread(CaptureThreadContext context);
 
 }  // namespace zelto::media

@@ -7,6 +7,7 @@
 #include "async/threads.hpp"
 #include "base/error.hpp"
 #include "media/capture_thread.hpp"
+#include "media/display_selection.hpp"
 
 namespace zelto::media {
 namespace {
@@ -21,10 +22,11 @@ CaptureWorker start_capture_worker(std::shared_ptr<platform::Seat> seat, const D
   CaptureWorker worker;
   worker.stop_ = std::make_shared<std::atomic<bool>>(false);
   worker.slot_ = std::make_shared<FrameSlot>();
+  worker.shown_.set(display_selection_id(target));
   std::promise<std::optional<std::string>> started;
   std::future<std::optional<std::string>> start = started.get_future();
   std::packaged_task body([context = CaptureThreadContext{std::move(seat), target, std::move(started), worker.slot_,
-                                                          worker.stop_}]() mutable {
+                                                          worker.stop_, worker.shown_}]() mutable {
     async::name_this_thread("zelto-display-capture");
     async::leave_signals_to_application();
     const auto slot = context.slot;
@@ -59,6 +61,7 @@ CaptureWorker& CaptureWorker::operator=(CaptureWorker&& other) noexcept {
   CaptureWorker old = std::move(*this);
   stop_ = std::move(other.stop_);
   slot_ = std::move(other.slot_);
+  shown_ = std::move(other.shown_);
   result_ = std::move(other.result_);
   thread_ = std::move(other.thread_);
   return *this;

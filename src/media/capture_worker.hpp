@@ -7,6 +7,7 @@
 #include <string>
 #include <thread>
 
+#include "async/cell.hpp"
 #include "media/displays.hpp"
 #include "media/frame_slot.hpp"
 #include "platform/seat.hpp"
@@ -23,6 +24,9 @@ public:
 
   const std::shared_ptr<FrameSlot>& slot() const { return slot_; }
 
+  /// The display that the pictures show, by its id. Another one stands in for one that is unplugged.
+  const async::Cell<std::string>& shown() const { return shown_; }
+
   /// Waits at most 3 seconds for the thread. Nothing, or what went wrong; no picture is delivered any more in both
   /// cases. Stopping twice does no harm.
   std::optional<std::string> stop_capture_worker();
@@ -34,6 +38,7 @@ private:
 
   std::shared_ptr<std::atomic<bool>> stop_;
   std::shared_ptr<FrameSlot> slot_;
+  async::Cell<std::string> shown_;
   std::future<std::optional<std::string>> result_;
   std::thread thread_;
 };

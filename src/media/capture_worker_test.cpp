@@ -159,6 +159,33 @@ TEST(CaptureWorker, FollowsAMonitorThatChanges) {
   EXPECT_EQ(worker.stop_capture_worker(), std::nullopt);
 }
 
+TEST(CaptureWorker, ShowsAnotherMonitorWhileItsOwnIsUnplugged) {
+  const VirtualServer::Monitor left{"left", {0, 0, 400, 300}}, right{"right", {400, 0, 600, 500}};
+  VirtualServer server({1000, 500});
+  server.set_monitors({left, right});
+  WatcherWindow window(server.display());
+  CaptureWorker worker = resolve_display_selection_for_host(platform::x11_seat(server.display()), "dxgi:0:1:right");
+  const auto has_width = [](std::uint64_t width) { return [=](const BgraFrame& f) { return f.width == width; }; };
+  wait_for_picture(worker, has_width(600));
+  auto changes = worker.shown().changes();
+
+  const Instant start = SteadyClock::now();
+  server.set_monitors({left});
+  std::this_thread::sleep_for(milliseconds(500));
+  server.set_monitors({left, right});
+  const bool was_short = SteadyClock::now() - start < seconds(2);
+  window.paint({400, 0, 600, 500}, green);
+  wait_for_picture(worker, [](const BgraFrame& frame) { return frame.width == 600 && color_at(frame, 0, 0) == green; });
+  if (was_short) EXPECT_FALSE(changes.try_take()) << "it was only switched off and on";
+
+  server.set_monitors({left});
+  wait_for_picture(worker, has_width(400));
+  EXPECT_EQ(worker.shown().get(), "dxgi:0:0:left");
+  server.set_monitors({right, left});
+  wait_for_picture(worker, has_width(600));
+  EXPECT_EQ(worker.shown().get(), "dxgi:0:1:right") << "the one that was wanted, wherever it is plugged in";
+}
+
 TEST(CaptureWorker, FollowsThePersonToAnotherServer) {
   // As when the sign-in screen takes the place of the desktop and gives it back.
   const VirtualServer desktop({640, 480});

@@ -16,10 +16,6 @@ namespace {
 constexpr std::string_view one_display_prefix = "dxgi:";
 constexpr std::size_t longest_name = 128;
 
-bool is_index(std::string_view text) {
-  return read_number<std::uint32_t>(text).has_value();
-}
-
 /// The text before the next colon, which is taken off with it; nothing when there is none.
 std::optional<std::string_view> take_field(std::string_view& text) {
   const std::size_t colon = text.find(':');
@@ -29,14 +25,9 @@ std::optional<std::string_view> take_field(std::string_view& text) {
   return field;
 }
 
-/// The display with this id or else the one with its name: numbers change when displays come and go, names stay.
-const DisplayInfo* find_display(const std::vector<DisplayInfo>& displays, std::string_view id) {
-  const auto same_id = std::ranges::find(displays, id, display_selection_id);
-  if (same_id != displays.end()) return &*same_id;
-  std::string_view name = id;
-  if (!take_field(name) || !take_field(name) || !take_field(name)) return nullptr;
-  const auto same_name = std::ranges::find(displays, name, &DisplayInfo::name);
-  return same_name == displays.end() ? nullptr : &*same_name;
+std::optional<DisplayInfo> find_display(const std::vector<DisplayInfo>& displays, std::string_view id) {
+  const auto wanted = read_display_id(id);
+  return wanted ? current_display(displays, *wanted) : std::nullopt;
 }
 
 void follow_when_on_sign_in_screen(platform::Seat& seat) {
@@ -56,12 +47,18 @@ std::vector<std::string> display_selection_ids(const std::vector<DisplayInfo>& d
   return ids;
 }
 
-bool is_valid_display_id(std::string_view id) {
-  if (!id.starts_with(one_display_prefix)) return false;
+std::optional<DisplayInfo> read_display_id(std::string_view id) {
+  if (id == all_displays_id) return DisplayInfo{.name = "all", .adapter = DisplayInfo::all_adapters};
+  if (!id.starts_with(one_display_prefix)) return std::nullopt;
   id.remove_prefix(one_display_prefix.size());
-  const auto adapter = take_field(id);
-  const auto output = take_field(id);
-  return adapter && output && is_index(*adapter) && is_index(*output) && !id.empty() && id.size() <= longest_name;
+  const auto adapter = read_number<std::uint32_t>(take_field(id).value_or(""));
+  const auto output = read_number<std::uint32_t>(take_field(id).value_or(""));
+  if (!adapter || !output || id.empty() || id.size() > longest_name) return std::nullopt;
+  return DisplayInfo{.name = std::string(id), .adapter = *adapter, .output = *output};
+}
+
+bool is_valid_display_id(std::string_view id) {
+  return id != all_displays_id && read_display_id(id);
 }
 
 std::vector<DisplayInfo> list_capture_displays(platform::Seat& seat, bool include_all) {
@@ -95,13 +92,13 @@ DisplayInfo resolve_display_selection(platform::Seat& seat, std::string_view id)
     return std::move(*all);
   }
   if (!displays) throw EngineError(capture_error_text(displays.error()));
-  if (const DisplayInfo* const found = find_display(*displays, id)) return *found;
+  if (auto found = find_display(*displays, id)) return std::move(*found);
   if (displays->empty()) throw EngineError("The selected display is unavailable");
   return displays->front();
 }
 
 bool display_is_available(platform::Seat& seat, std::string_view id) {
-  return is_valid_display_id(id) && find_display(list_capture_displays(seat, false), id) != nullptr;
+  return is_valid_display_id(id) && find_display(list_capture_displays(seat, false), id);
 }
 
 std::optional<DisplayInfo> resolve_display_target(platform::Seat& seat, std::string_view id) {

@@ -21,6 +21,9 @@ constexpr std::string_view later_display_id = "dxgi:0:0:later";
 std::string display_selection_id(const DisplayInfo& display);
 std::vector<std::string> display_selection_ids(const std::vector<DisplayInfo>& displays);
 
+/// What an id tells of its display, which is enough to find it with `current_display`; nothing for what is no id.
+std::optional<DisplayInfo> read_display_id(std::string_view id);
+
 /// True for the form of one display's id. Whoever stores a choice must ask this first: what is no id at all would
 /// still resolve to some display.
 bool is_valid_display_id(std::string_view id);

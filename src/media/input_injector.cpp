@@ -142,17 +142,15 @@ InputResult OsInputInjector::release_all_held_input() {
 }
 
 std::unique_ptr<OsInputInjector> build_os_input_injector(std::shared_ptr<platform::Seat> seat,
-                                                         std::string_view display_id, bool all_displays,
+                                                         const std::vector<std::string>& display_ids,
                                                          OsInputInjector::Permission permission) {
-  const DisplayInfo selected = resolve_display_selection(*seat, display_id);
-  std::vector<DisplayInfo> displays = {selected};
-  if (all_displays) {
-    displays = list_capture_displays(*seat, true);
-    if (displays.empty()) {
-      throw EngineError(os_input_error_text(OsInputError::failed("No active display is available for input")));
-    }
-  } else if (selected.width < 2 || selected.height < 2) {
-    throw EngineError(os_input_error_text(unsupported));
+  std::vector<DisplayInfo> displays;
+  if (display_ids.size() == 1) {
+    displays.push_back(resolve_display_selection(*seat, display_ids.front()));
+    const bool is_tiny = displays.front().width < 2 || displays.front().height < 2;
+    if (is_tiny) throw EngineError(os_input_error_text(unsupported));
+  } else {
+    for (const std::string& id : display_ids) displays.push_back(read_display_id(id).value_or(DisplayInfo()));
   }
   return std::make_unique<OsInputInjector>(std::move(seat), std::move(displays), std::move(permission));
 }

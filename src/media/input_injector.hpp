@@ -5,7 +5,7 @@
 #include <functional>
 #include <memory>
 #include <set>
-#include <string_view>
+#include <string>
 #include <tl/expected.hpp>
 #include <vector>
 
@@ -60,9 +60,10 @@ private:
   std::set<std::uint8_t> held_buttons_;
 };
 
-/// For a session that shares the display with this id, or every display. Fails with an `EngineError`.
+/// For a session that can point at the displays with these ids. One that is gone may come back; but when there is no
+/// other choice, another display has to do. Fails with an `EngineError`.
 std::unique_ptr<OsInputInjector> build_os_input_injector(std::shared_ptr<platform::Seat> seat,
-                                                         std::string_view display_id, bool all_displays,
+                                                         const std::vector<std::string>& display_ids,
                                                          OsInputInjector::Permission permission);
 
 }  // namespace zelto::media

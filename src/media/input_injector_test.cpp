@@ -25,6 +25,8 @@ using Script = ScriptedSeat::Script;
 const DisplayOutput left_output{.name = "left", .output = 0, .left = -1920, .right = 0, .bottom = 1080};
 const DisplayOutput right_output{.name = "right", .output = 1, .right = 1920, .bottom = 1080};
 
+const std::vector<std::string> all_three = {"dxgi:0:0:left", "dxgi:0:1:right", "dxgi-all"};
+
 class InputInjectorTest : public testing::Test {
 protected:
   void SetUp() override {
@@ -32,7 +34,7 @@ protected:
       s.outputs = std::vector{left_output, right_output};
       s.bounds = Rectangle{-1920, 0, 3840, 1080};
     });
-    injector = build_os_input_injector(seat, "", true, {stopping, [this] { return is_permitted; }});
+    injector = build_os_input_injector(seat, all_three, {stopping, [this] { return is_permitted; }});
   }
 
   void script(const std::function<void(Script&)>& change) { seat->with_script(change); }
@@ -45,9 +47,9 @@ protected:
     return log;
   }
 
-  std::string build_failure(std::string_view display, bool all_displays) {
+  std::string build_failure(const std::string& display) {
     try {
-      build_os_input_injector(seat, display, all_displays, {stopping, [] { return true; }});
+      build_os_input_injector(seat, {display}, {stopping, [] { return true; }});
     } catch (const EngineError& error) {
       return error.what();
     }
@@ -181,11 +183,11 @@ TEST_F(InputInjectorTest, FollowsTheInputDesktop) {
 }
 
 TEST_F(InputInjectorTest, IsBuiltForDisplaysThatCanBePointedAt) {
-  EXPECT_EQ(build_failure("dxgi:0:1:right", false), "built");
+  EXPECT_EQ(build_failure("dxgi:0:1:right"), "built");
   script([](Script& s) { s.outputs->at(1).right = 1; });
-  EXPECT_EQ(build_failure("dxgi:0:1:right", false), unsupported);
+  EXPECT_EQ(build_failure("dxgi:0:1:right"), unsupported);
   script([](Script& s) { s.outputs = std::vector<DisplayOutput>{}; });
-  EXPECT_EQ(build_failure("dxgi:0:1:right", false), "The selected display is unavailable");
+  EXPECT_EQ(build_failure("dxgi:0:1:right"), "The selected display is unavailable");
 }
 
 TEST(InputInjector, WorksOnARealDesktop) {
@@ -194,7 +196,7 @@ TEST(InputInjector, WorksOnARealDesktop) {
   platform::WatcherWindow window(server.display());
   const auto seat = platform::x11_seat(server.display());
   const auto stopping = std::make_shared<std::atomic<bool>>(false);
-  auto injector = build_os_input_injector(seat, "dxgi-all", true, {stopping, [] { return true; }});
+  auto injector = build_os_input_injector(seat, all_three, {stopping, [] { return true; }});
   const std::vector<InputEvent> events = {
       PointerPosition{1, 0, 0},    ClickEvent{1, 1, true},       PointerPosition{1, 65535, 65535},
       ClickEvent{1, 1, false},     PointerPosition{0, 65535, 0}, WheelEvent{0, -1},

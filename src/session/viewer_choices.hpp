@@ -14,13 +14,20 @@
 
 namespace zelto::session {
 
+/// A display that the viewer chose, and the one that it sees: another one stands in for it while it is unplugged. Both
+/// by their ids.
+struct ChosenDisplay {
+  std::string id;
+  std::string shown = id;
+};
+
 /// What a viewer chose to see and hear of this computer. A part of the session, so that the picture does not jump and a
 /// talk goes on when another connection carries it: whoever takes the viewer's wishes sets it, and the present
 /// connection follows.
 struct ViewerChoices {
   enum class Quality : std::uint8_t { automatic, speed, quality };
 
-  async::Cell<std::string> display;  // by its id; empty until the viewer chooses another than the one it was given
+  async::Cell<ChosenDisplay> display;  // empty until the viewer has been told which one it gets
   async::Cell<Quality> quality{Quality::automatic};
   async::Cell<std::optional<wire::drawing::Point>> pointer;  // where the viewer points on that display
   async::Cell<bool> sound{true};

@@ -1,6 +1,7 @@
 #include "features/drawings/drawings.hpp"
 
 #include "features/drawings/screen_marks.hpp"
+#include "host/shown_display.hpp"
 #include "session/connection_turns.hpp"
 #include "session/viewer_choices.hpp"
 
@@ -16,7 +17,7 @@ constexpr std::size_t most_waiting_messages = 64;
 class ViewerMarks {
 public:
   explicit ViewerMarks(const LiveConnection& connection)
-      : session_(connection.session), mirrors_(connection.core.mirrors), marks_(connection.core.part<ScreenMarks>()) {
+      : core_(connection.core), session_(connection.session), marks_(core_.part<ScreenMarks>()) {
     marks_->clear_at_end_of(*connection.core.part<host::HostActions>());
   }
   ~ViewerMarks() { marks_->forget_at_end(session_->facts.peer_id, session_->ended()); }
@@ -35,13 +36,10 @@ public:
   }
 
 private:
-  std::string display() const {
-    std::string chosen = session_->facts.is_colleague ? mirrors_->shown_display() : choices_->display.get();
-    return chosen.empty() ? session_->facts.grants.source : chosen;
-  }
+  std::string display() const { return host::shown_display(core_, *session_); }
 
+  const session::EngineCore core_;
   const std::shared_ptr<session::Session> session_;
-  const std::shared_ptr<media::SessionMirrors> mirrors_;
   const std::shared_ptr<ScreenMarks> marks_;
   const std::shared_ptr<ViewerChoices> choices_ = session_->part<ViewerChoices>();
 };

@@ -44,14 +44,14 @@ OwnScreen::OwnScreen(std::shared_ptr<platform::Seat> seat, std::shared_ptr<media
       mirrors_(std::move(mirrors)),
       turns_(session.part<MirrorTurns>()),
       wishes_(session.part<ViewerChoices>()),
+      wish_(wishes_->display.get().id),
       log_name_(std::move(log_name)),
       relay_only_(relay_only),
-      display_(wishes_->display.get()) {
-  if (display_.empty()) display_ = session.facts.grants.source;
-}
+      display_(wish_.empty() ? session.facts.grants.source : wish_) {}
 
 async::Awaitable<> OwnScreen::prepare() {
   worker_ = co_await capture();
+  display_ = worker_->shown().get();
 }
 
 async::Awaitable<std::shared_ptr<media::CaptureWorker>> OwnScreen::capture() const {
@@ -74,6 +74,10 @@ void OwnScreen::set_track(std::shared_ptr<VideoTrack> track, std::shared_ptr<con
 void OwnScreen::set_control(std::shared_ptr<ControlLink> control) {
   video_->set_control(std::move(control));
   place_ = MirrorTurns::enter(turns_);
+  // The viewer has been told that it sees this one, whatever it once chose.
+  wishes_->display.update([this](session::ChosenDisplay& chosen) {
+    if (chosen.id == wish_) chosen = {display_};
+  });
   tasks_->start(shared_from_this(), &OwnScreen::follow_viewer);
   tasks_->start(shared_from_this(), &OwnScreen::take_turns);
   tasks_->start(shared_from_this(), &OwnScreen::log_figures);
@@ -83,19 +87,26 @@ void OwnScreen::set_control(std::shared_ptr<ControlLink> control) {
 async::Awaitable<> OwnScreen::follow_viewer() {
   auto displays = wishes_->display.values();
   auto qualities = wishes_->quality.values();
+  auto shown = worker_->shown().values();
   while (true) {
-    auto chosen = co_await async::race(displays, qualities);
-    if (const auto* const quality = std::get_if<1>(&chosen)) {
+    const auto news = co_await async::race(displays, qualities, shown);
+    if (const auto* const quality = std::get_if<1>(&news)) {
       video_->set_mode(mode_for(*quality));
-      continue;
+    } else if (const auto* const display = std::get_if<2>(&news)) {
+      wishes_->display.update([&](session::ChosenDisplay& chosen) {
+        if (chosen.id == display_) chosen.shown = *display;
+      });
+    } else {
+      const session::ChosenDisplay& chosen = std::get<0>(news);
+      if (chosen.id != display_) {
+        display_ = chosen.id;
+        const auto next = co_await capture();
+        video_->set_screen(next->slot());
+        worker_ = next;
+        shown = worker_->shown().values();
+      }
+      mirror_->set_display(chosen.shown);
     }
-    std::string& display = std::get<0>(chosen);
-    if (display.empty() || display == display_) continue;
-    display_ = std::move(display);
-    const auto next = co_await capture();
-    video_->set_screen(next->slot());
-    worker_ = next;
-    mirror_->set_display(display_);
   }
 }
 
@@ -105,7 +116,7 @@ async::Awaitable<> OwnScreen::take_turns() {
   while (true) {
     const bool is_own = co_await async::take(turns) == place_->number();
     mirror_ = is_own ? turns_->mirror(*mirrors_) : std::make_shared<media::SessionMirror>();
-    mirror_->set_display(display_);
+    mirror_->set_display(wishes_->display.get().shown);
     video_->set_mirror(mirror_);
   }
 }

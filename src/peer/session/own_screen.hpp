@@ -39,6 +39,7 @@ private:
   const std::shared_ptr<media::SessionMirrors> mirrors_;
   const std::shared_ptr<MirrorTurns> turns_;
   const std::shared_ptr<session::ViewerChoices> wishes_;
+  const std::string wish_;  // when this connection began
   const std::string log_name_;
   const bool relay_only_;
   std::string display_;

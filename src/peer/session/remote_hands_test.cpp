@@ -245,8 +245,21 @@ TEST_F(HandsOnABadLine, hold_what_the_person_holds) {
 class HandsOnTwoDisplays : public RemoteHands {
 protected:
   HandsOnTwoDisplays() : RemoteHands({.source = "dxgi:0:0:left", .control = true}) {
-    session_.screen->set_monitors({{"left", {0, 0, 640, 800}}, {"right", {640, 0, 640, 800}}});
+    session_.screen->set_monitors({left_, right_});
   }
+
+  /// Points until the pointer gets there.
+  bool comes_to(const PlayedEngine& viewer, const std::string& place) {
+    std::vector<std::string> events;
+    for (const Instant end = SteadyClock::now() + 5s; SteadyClock::now() < end; std::this_thread::sleep_for(10ms)) {
+      give(viewer, input::Position{0, 0});
+      events = window_.events_until([](const auto&) { return true; });
+      if (!events.empty() && events.back() == place) return true;
+    }
+    return false;
+  }
+
+  const platform::VirtualServer::Monitor left_{"left", {0, 0, 640, 800}}, right_{"right", {640, 0, 640, 800}};
 };
 
 TEST_F(HandsOnTwoDisplays, reach_the_chosen_one) {
@@ -270,19 +283,63 @@ TEST_F(HandsOnTwoDisplays, reach_what_a_colleague_sees) {
   colleague.connect();
   ASSERT_TRUE(colleague.next_picture());
   EXPECT_EQ(give(colleague.viewer, input::SelectDisplay{1}), "This display is not available");
-  const auto comes_to = [&](const std::string& place) {
-    std::vector<std::string> events;
-    for (const Instant end = SteadyClock::now() + 5s; SteadyClock::now() < end; std::this_thread::sleep_for(10ms)) {
-      give(colleague.viewer, input::Position{0, 0});
-      events = window_.events_until([](const auto&) { return true; });
-      if (!events.empty() && events.back() == place) return true;
-    }
-    return false;
-  };
   for (const auto& [display, place] : {std::pair{1, "pointer 640,0"}, {0, "pointer 0,0"}}) {
     EXPECT_EQ(give(input::SelectDisplay{static_cast<std::uint16_t>(display)}), "posted");
-    EXPECT_TRUE(comes_to(place)) << place;
+    EXPECT_TRUE(comes_to(colleague.viewer, place)) << place;
   }
+}
+
+TEST_F(HandsOnTwoDisplays, reach_what_is_seen_while_the_chosen_one_is_unplugged) {
+  const platform::VirtualServer::Monitor lid{"lid", {0, 0, 400, 300}};
+  connect();
+  PlayedSession colleague(session_, {.source = "dxgi:0:0:left", .control = true});
+  colleague.connect();
+  ASSERT_TRUE(colleague.next_picture());
+  const auto comes_to_show = [](PlayedSession& session, std::uint32_t wanted) {
+    std::uint32_t width = 0;
+    while (width != wanted) {
+      const auto picture = session.next_picture();
+      if (!picture) return false;
+      std::memcpy(&width, picture->data() + 4, sizeof(width));
+    }
+    return true;
+  };
+  const auto shows_pointer = [&](const platform::Rectangle& area) {
+    constexpr std::uint32_t red = 0xba2034;
+    const auto is_there = [&] { return std::ranges::count(session_.screen->shown(area), red) > 0; };
+    for (const Instant end = SteadyClock::now() + 10s; !is_there() && SteadyClock::now() < end;)
+      std::this_thread::sleep_for(10ms);
+    return is_there();
+  };
+  EXPECT_EQ(give(input::SelectDisplay{1}), "posted");
+  EXPECT_EQ(give(input::Action{"pointer:32768,32768"}), "posted");
+  EXPECT_TRUE(comes_to(session_.viewer, "pointer 640,0"));
+  EXPECT_TRUE(shows_pointer(right_.area));
+
+  session_.screen->set_monitors({lid});
+  EXPECT_TRUE(comes_to_show(session_, 400) && comes_to_show(colleague, 400));
+  EXPECT_TRUE(comes_to(session_.viewer, "pointer 0,0") && comes_to(colleague.viewer, "pointer 0,0"));
+  EXPECT_TRUE(shows_pointer(lid.area));
+  EXPECT_EQ(give(input::SelectDisplay{1}), "posted") << "still away";
+  EXPECT_EQ(give(input::Position{0, 0}), "posted");
+
+  session_.screen->set_monitors({left_, right_});
+  EXPECT_TRUE(comes_to_show(session_, 640) && comes_to_show(colleague, 640));
+  EXPECT_TRUE(comes_to(session_.viewer, "pointer 640,0") && comes_to(colleague.viewer, "pointer 640,0"));
+  EXPECT_TRUE(shows_pointer(right_.area));
+}
+
+TEST_F(HandsOnTwoDisplays, reach_the_chosen_one_also_when_others_went) {
+  const platform::VirtualServer::Monitor middle{"middle", {640, 0, 360, 800}}, far{"far", {1000, 0, 280, 800}};
+  session_.screen->set_monitors({left_, middle, far});
+  auto first = connect();
+  EXPECT_EQ(give(input::SelectDisplay{2}), "posted");
+  EXPECT_TRUE(comes_to(session_.viewer, "pointer 1000,0"));
+  session_.screen->set_monitors({middle, far});
+  auto second = connect(&first);
+  window_.forget();
+  give(input::Position{0, 0});
+  EXPECT_THAT(window_.wait_for_events(1), ElementsAre("pointer 1000,0"));
 }
 
 class BoundHands : public RemoteHands {
