@@ -87,7 +87,7 @@ async::Awaitable<Person> find_person(const SignIn& sign_in, bool prefer_personal
     const auto account = co_await find_personal_account(sign_in);
     if (account) person.display_name = account->display_name;
   }
-  require(!sign_in.user || sign_in.user == person.user.id, "Sign-in identity changed; sign in again");
+  require(!sign_in.user || sign_in.user == person.user.id, "Sign-in identity changed; sign in again", Cause::overtaken);
   if (person.identity) {
     try {
       person.companies = co_await rpc_remote_my_company_administration(*sign_in.service, token);
@@ -104,12 +104,12 @@ bool is_same_person(const StaffIdentity& a, const StaffIdentity& b) {
 
 /// Changes everything or, when something does not fit, nothing.
 void enter(AccountState& state, SignIn sign_in, Person person, std::uint64_t now) {
-  require(state.generation == sign_in.generation, "Sign-in was cancelled");
+  state.check_generation(sign_in.generation);
   require(person.identity || !person.user.factors.empty() || person.needs_setup,
           "This Zelto ID does not have a verified Remote account. Verify your email with Zelto ID or contact your "
           "company administrator.");
   require(!person.identity || !state.authorization || is_same_person(*person.identity, *state.authorization),
-          "Account authorization changed; sign in again");
+          "Account authorization changed; sign in again", Cause::overtaken);
 
   std::uint64_t expiry = now + sign_in.tokens.expires_in;
   if (person.identity) expiry = std::min(expiry, person.identity->expires_at);

@@ -58,6 +58,10 @@ struct AccountState {
   bool restore_attempted = false;
   bool restored = false;
 
+  void check_generation(std::uint64_t begun_with) const {
+    require(generation == begun_with, "Sign-in was cancelled", Cause::overtaken);
+  }
+
   bool stays_signed_in() const { return remembered_generation.has_value(); }
 
   /// Somebody is signed in, though the phase may tell that the identity service is out of reach.

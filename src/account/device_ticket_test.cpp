@@ -35,7 +35,7 @@ protected:
       EXPECT_EQ(ticket.identity.device, binding.device);
       return fmt::format("version {}", ticket.version);
     } catch (const SessionError& failure) {
-      return failure.what() + std::string(failure.retryable ? ", again" : "");
+      return failure.what() + std::string(failure.cause == Cause::passing ? ", again" : "");
     }
   }
 

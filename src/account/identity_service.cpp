@@ -2,8 +2,6 @@
 
 #include <fmt/format.h>
 
-#include <algorithm>
-
 #include "backend/service_config.hpp"
 
 namespace zelto::account {
@@ -38,7 +36,9 @@ async::Awaitable<SecretText> ask_identity_service(const IdentityService& service
     const bool was_sent = answer.error() != HttpFailure::unsendable;
     throw EngineError(was_sent ? "The Zelto identity service is unavailable" : "Invalid identity request");
   }
-  require(answer->is_success(), fmt::format("Identity request was denied (HTTP {})", answer->status()));
+  const int status = answer->status();
+  require(answer->is_success(), fmt::format("Identity request was denied (HTTP {})", status),
+          status == 400 || status == 401 || status == 403 ? Cause::refused : Cause::passing);
   auto body = co_await answer->body();
   if (!body) {
     const bool is_complete = body.error() == HttpFailure::too_large;
@@ -51,11 +51,6 @@ async::Awaitable<backend::Tokens> request_tokens(const IdentityService& service,
   auto tokens = co_await identity_request(service, std::move(request), backend::decode_token_response);
   require(session_credentials_plausible(tokens), "Identity service returned invalid session credentials");
   co_return tokens;
-}
-
-bool identity_request_rejected(std::string_view failure) {
-  return std::ranges::any_of(std::array{"HTTP 400", "HTTP 401", "HTTP 403"},
-                             [&](const char* status) { return failure.find(status) != std::string_view::npos; });
 }
 
 }  // namespace zelto::account

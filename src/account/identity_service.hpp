@@ -3,7 +3,6 @@
 #include <memory>
 #include <optional>
 #include <string>
-#include <string_view>
 
 #include "backend/backend_client.hpp"
 #include "backend/identity_records.hpp"
@@ -34,8 +33,5 @@ async::Awaitable<T> identity_request(const IdentityService& service, backend::Ba
 
 /// A call that gives new tokens, which are fit for use.
 async::Awaitable<backend::Tokens> request_tokens(const IdentityService& service, backend::BackendRequest request);
-
-/// Whether that sentence of a failed request means that the service said no, and will say it again.
-bool identity_request_rejected(std::string_view failure);
 
 }  // namespace zelto::account

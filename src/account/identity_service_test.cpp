@@ -12,9 +12,12 @@ protected:
   template <class T>
   std::string ask(async::Awaitable<T> question) {
     auto outcome = runtime_.spawn(std::move(question)).wait();
+    was_refused_ = outcome.failure() && outcome.failure()->cause == Cause::refused;
     if (outcome.failure()) return outcome.failure()->what();
     return std::string(json::write(std::move(outcome).value()).view());
   }
+
+  bool was_refused_ = false;
 };
 
 TEST_F(Service, each_fault_has_its_sentence) {
@@ -25,7 +28,10 @@ TEST_F(Service, each_fault_has_its_sentence) {
   } cases[] = {
       {R"({"silent":true,"cut":true})", "The Zelto identity service is unavailable", false},
       {R"({"status":302})", "Identity request was denied (HTTP 302)", false},
+      {R"({"status":400})", "Identity request was denied (HTTP 400)", true},
       {R"({"status":401})", "Identity request was denied (HTTP 401)", true},
+      {R"({"status":403})", "Identity request was denied (HTTP 403)", true},
+      {R"({"status":404})", "Identity request was denied (HTTP 404)", false},
       {R"({"status":500})", "Identity request was denied (HTTP 500)", false},
       {R"({"deliver":1,"cut":true})", "Identity response interrupted", false},
       {R"({"size":65536,"unannounced":true})", R"(["keycloak","apple"])", false},
@@ -36,9 +42,8 @@ TEST_F(Service, each_fault_has_its_sentence) {
   };
   for (const auto& [fault, expected, is_rejected] : cases) {
     services_.spoil("/auth/v1/settings", fault);
-    const std::string answer = ask(sign_in_providers());
-    EXPECT_EQ(answer, expected) << fault;
-    EXPECT_EQ(identity_request_rejected(answer), is_rejected) << fault;
+    EXPECT_EQ(ask(sign_in_providers()), expected) << fault;
+    EXPECT_EQ(was_refused_, is_rejected) << fault;
   }
 }
 

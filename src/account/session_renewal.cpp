@@ -10,12 +10,6 @@ namespace {
 
 using namespace std::chrono_literals;
 
-/// A failure that trying again does not mend.
-bool is_lasting(std::string_view failure) {
-  return identity_request_rejected(failure) || failure.find("changed") != std::string_view::npos ||
-         failure.find("cancelled") != std::string_view::npos;
-}
-
 /// How often a service that is out of reach is asked.
 constexpr Duration patient_pace = 30s;
 
@@ -41,13 +35,13 @@ async::Awaitable<> renew(std::shared_ptr<Account> account, std::uint64_t generat
   SignIn sign_in;
   {
     const auto state = co_await account->state.lock();
-    require(state->generation == generation, "Sign-in was cancelled");
+    state->check_generation(generation);
     if (!is_due(*state, account_unix_time_now(account->clock))) co_return;
     sign_in = current_sign_in(*state);
   }
   co_await exchange_refresh_token(account, sign_in);
   const auto identity = co_await load_account_state(account, std::move(sign_in));
-  require(identity.has_value(), "Account authorization changed; sign in again");
+  require(identity.has_value(), "Account authorization changed; sign in again", Cause::overtaken);
 }
 
 /// Leaves the newest tokens in `sign_in`, also when the rest fails.
@@ -91,13 +85,13 @@ async::Awaitable<> keep_session_fresh(std::shared_ptr<Account> account, std::uin
     }
     const BootInstant now = account->clock.now();
     if (!first_failure) first_failure = now;
-    const bool is_outage = !is_lasting(*failure);
+    const bool is_outage = failure->cause == Cause::passing;
     if (is_outage && now - *first_failure < 60s) {
       co_await take(account->clock.after(3s));
-    } else if (is_outage && co_await wait_for_service(account, generation, Phase::error, *failure)) {
+    } else if (is_outage && co_await wait_for_service(account, generation, Phase::error, failure->what())) {
       co_await take(account->clock.after(patient_pace));
     } else {
-      co_return co_await fail_sign_in_attempt(account, generation, *failure);
+      co_return co_await fail_sign_in_attempt(account, generation, failure->what());
     }
   }
 }
@@ -110,7 +104,7 @@ async::Awaitable<> resume_saved_session(std::shared_ptr<Account> account, SignIn
     if ((co_await account->state.lock())->generation != sign_in.generation) co_return;
     const auto failure = co_await failure_of(resume(account, sign_in));
     if (!failure) break;
-    if (identity_request_rejected(*failure)) {
+    if (failure->cause == Cause::refused) {
       co_return co_await give_up(account, sign_in, "Your saved sign-in expired. Sign in again.");
     }
     if (attempt + 1 < std::size(first_waits)) continue;

@@ -27,7 +27,9 @@ protected:
   }
 
   /// "done", or the sentence of the failure.
-  std::string tell(async::Awaitable<> step) { return run(failure_of(std::move(step))).value_or("done"); }
+  std::string tell(async::Awaitable<> step) {
+    return run(failure_of(std::move(step))).value_or(EngineError("done")).what();
+  }
 
   SignInStatus status() { return run(read_account_status(account_)); }
 

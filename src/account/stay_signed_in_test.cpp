@@ -133,6 +133,21 @@ TEST_F(StaySignedIn, a_refusal_ends_the_sign_in_but_only_a_start_forgets_it) {
   EXPECT_EQ(saved(), "nothing");
 }
 
+TEST_F(StaySignedIn, ends_at_once_when_it_would_go_on_for_somebody_else) {
+  const std::pair<void (*)(AccountState&), const char*> cases[] = {
+      {[](AccountState& state) { state.user = Uuid::random(); }, "error: Sign-in identity changed; sign in again"},
+      {[](AccountState& state) { state.authorization->profile = Uuid::random(); },
+       "error: Account authorization changed; sign in again"},
+  };
+  for (const auto& [change, expected] : cases) {
+    sign_in("max@example.com");
+    run(set_stay_signed_in(account_, false));
+    change_state(change);
+    EXPECT_LT(renew(), 3s) << expected;
+    EXPECT_EQ(told(), expected);
+  }
+}
+
 TEST_F(StaySignedIn, outlasts_almost_a_minute_without_a_service) {
   sign_in("max@example.com");
   const auto renew_without_service = [&](int requests) {

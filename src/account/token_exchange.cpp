@@ -70,7 +70,7 @@ async::Awaitable<bool> exchange_saved_token(std::shared_ptr<Account> account, Si
     try {
       fresh = co_await request_new_tokens(sign_in, token);
     } catch (const EngineError& failure) {
-      if (!identity_request_rejected(failure.what())) throw;
+      if (failure.cause != Cause::refused) throw;
       refusal = std::current_exception();
       refused.push_back(token);
     }
@@ -95,7 +95,7 @@ async::Awaitable<> exchange_refresh_token(std::shared_ptr<Account> account, Sign
   bool is_saved;
   {
     const auto state = co_await account->state.lock();
-    require(state->generation == sign_in.generation, "Sign-in was cancelled");
+    state->check_generation(sign_in.generation);
     is_saved = state->remembered_generation == sign_in.generation;
   }
   if (is_saved && co_await exchange_saved_token(account, sign_in)) co_return;

@@ -65,7 +65,7 @@ async::Awaitable<> create_personal_account(std::shared_ptr<Account> account, Sec
     }
     co_await request_personal_account(sign_in, checked_name);
     const auto state = co_await account->state.lock();
-    require(state->generation == sign_in.generation, "Sign-in was cancelled");
+    state->check_generation(sign_in.generation);
     if (state->account) state->account->has_personal = true;
   }
   co_await switch_account_workspace(account, true);
@@ -112,7 +112,7 @@ async::Awaitable<> sign_up_company(std::shared_ptr<Account> account,
     if (failure && !co_await belongs_to_company(sign_in)) throw *failure;
     {
       const auto state = co_await account->state.lock();
-      require(state->generation == sign_in.generation, "Sign-in was cancelled");
+      state->check_generation(sign_in.generation);
       if (state->account) state->account->has_company = true;
       has_profile = state->phase == Phase::authenticated;
       state->authorization.reset();  // the company before may have been deleted

@@ -25,7 +25,7 @@ Awaitable<> open_sign_in_page(const EngineCore& core, const SecretText& address)
   const auto failure = co_await account::failure_of(account::open_system_browser(address));
   if (!failure) co_return;
   co_await account::sign_out(core.account);
-  throw EngineError(*failure);
+  throw *failure;
 }
 
 Awaitable<SecretText> account_sign_in(const EngineCore& core, const CommandArgs& args) {

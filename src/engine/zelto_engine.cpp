@@ -36,7 +36,7 @@ async::Awaitable<> end_sessions_and_sign_in(session::EngineCore core) {
   const auto failure = co_await account::failure_of(registration::disconnect_for_good(core));
   co_await account::end_sign_in_for_shutdown(core.account);
   co_await core.unfinished.done_within(time_to_undo);
-  if (failure) throw EngineError(*failure);
+  if (failure) throw *failure;
 }
 
 }  // namespace

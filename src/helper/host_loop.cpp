@@ -55,7 +55,7 @@ public:
     while (true) {
       const auto failure = co_await account::failure_of(register_host());
       if (failure) {
-        append_signin_host_log(fmt::format("host registration failed: {}", *failure));
+        append_signin_host_log(fmt::format("host registration failed: {}", failure->what()));
       } else {
         append_signin_host_log("sign-in screen host connecting");
         co_await watch_registration();

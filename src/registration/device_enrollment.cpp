@@ -60,7 +60,9 @@ async::Awaitable<VerifiedDevice> verify_device_enrollment(const Registration& re
   VerifiedDevice device{authorization ? co_await find_enrollment(*authorization, key)
                                       : enrollment_of(registration.mode)};
   device.enrollment.identity = mode_account_identity(registration.mode, authorization);
-  require(device.enrollment.key == key, "The saved device key does not match its enrollment");
+  if (device.enrollment.key != key) {
+    throw SessionError("The saved device key does not match its enrollment", Cause::overtaken);
+  }
   device.authority_keys = authority_public_keys(backend::built_in_service_config());
   device.ticket = co_await request_device_ticket(registration.identity, device_binding(device.enrollment),
                                                  std::move(authorization));

@@ -47,39 +47,39 @@ async::Awaitable<> wait_for_supervisor(async::Task<> supervisor) {
 }
 
 /// Does all the steps, and gives the first failure.
-async::Awaitable<std::optional<std::string>> clear_up(EngineCore core) {
+async::Awaitable<std::optional<EngineError>> clear_up(EngineCore core) {
   const auto media = co_await account::failure_of(core.media_owners->wait_for_all());
   const auto files = co_await account::failure_of(core.part<features::FileOwnerRegistry>()->finish_all());
   const auto recordings = co_await account::failure_of(core.recordings->finish_all());
   co_return media ? media : files ? files : recordings;
 }
 
-async::Awaitable<> depart(EngineCore core, Departure departure, async::Reply<std::optional<std::string>> ended) {
+async::Awaitable<> depart(EngineCore core, Departure departure, async::Reply<std::optional<EngineError>> ended) {
   co_await wait_for_supervisor(std::move(departure.supervisor));
-  std::optional<std::string> failure = co_await clear_up(core);
+  std::optional<EngineError> failure = co_await clear_up(core);
   {
     const auto shared = co_await core.shared->lock();
     shared->cleaning_up.set(false);
     if (failure && shared->generation == departure.generation) {
       shared->status.phase = Phase::error;
-      shared->status.message = *failure;
+      shared->status.message = failure->what();
     }
   }
   ended.send(std::move(failure));
 }
 
-using Answer = async::Answer<std::optional<std::string>>;
+using Answer = async::Answer<std::optional<EngineError>>;
 
 /// Begins to go offline. That is a task of its own, which no caller can break off half-way.
 Answer start_departure(const async::Executor& executor, const EngineCore& core, EngineSharedState& shared) {
-  auto [reply, answer] = async::make_one_shot<std::optional<std::string>>();
+  auto [reply, answer] = async::make_one_shot<std::optional<EngineError>>();
   async::spawn(executor, depart(core, begin_departure(shared), std::move(reply))).detach("going offline");
   return std::move(answer);
 }
 
 async::Awaitable<> wait_for_end(Answer ended) {
   const auto failure = co_await ended.receive();
-  if (failure && *failure) throw EngineError(**failure);
+  if (failure && *failure) throw **failure;
 }
 
 }  // namespace

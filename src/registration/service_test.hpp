@@ -18,7 +18,7 @@ constexpr std::uint32_t laptop = 300'000'001;
 /// The sentence, and whether the engine may connect again.
 inline std::string tell(const SessionError& failure) {
   EXPECT_EQ(failure.connected_for, Duration::zero());
-  return failure.what() + std::string(failure.retryable ? ", again" : "");
+  return failure.what() + std::string(failure.cause == Cause::passing ? ", again" : "");
 }
 
 template <class Work>

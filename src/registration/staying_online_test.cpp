@@ -62,7 +62,7 @@ protected:
 
   /// "fine", or why not.
   std::string sentence_of(async::Awaitable<> work) {
-    return run(account::failure_of(std::move(work))).value_or("fine");
+    return run(account::failure_of(std::move(work))).value_or(EngineError("fine")).what();
   }
 
   backend::DeviceEnrollment enrollment_of(std::string_view device, std::string email) {
@@ -198,6 +198,21 @@ TEST_F(StayingOnline, ends_when_it_would_be_for_somebody_else) {
   EXPECT_EQ(message(), "The identity authority did not authorize this account and device");
 }
 
+TEST_F(StayingOnline, ends_when_the_enrollment_is_for_another_key) {
+  const session::EngineCore& core = desk.registration.core;
+  run(disconnect_device(core));
+  const mode::SupportHost helped{enrollment_of("Front desk", "max@example.com")};
+  run(start_registration(core, helped, desk.registration.identity));
+  EXPECT_TRUE(eventually([&] { return heard().find("configure_support_host") != std::string::npos; }));
+  *desk.registration.identity->lock("") = account::DeviceIdentity::generate();
+  control("cut");
+  EXPECT_TRUE(eventually([&] {
+    pass(100ms);
+    return desk.status().phase == Phase::error;
+  })) << shown();
+  EXPECT_EQ(message(), "The saved device key does not match its enrollment");
+}
+
 TEST_F(StayingOnline, ends_with_the_sign_in) {
   change_account([](account::AccountState& state) { revoke_account_operations(state); });
   EXPECT_TRUE(eventually([&] { return desk.status().phase == Phase::offline; }));
@@ -303,7 +318,7 @@ TEST_F(StayingOnline, one_application_at_a_time) {
   auto refused = start_again();
   std::this_thread::sleep_for(150ms);
   again.registration.core.account->clock.skip(3s);
-  EXPECT_EQ(refused.wait().value(), "This device is already registered or connecting");
+  EXPECT_STREQ(refused.wait().value().value().what(), "This device is already registered or connecting");
   expect_ready();
 
   auto patient = start_again();

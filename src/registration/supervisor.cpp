@@ -43,11 +43,6 @@ void clear_current_session(EngineStatus& status) {
   status.join_request.reset();
 }
 
-bool ends_registration(std::string_view sentence) {
-  return sentence.find("Account authorization changed") != sentence.npos ||
-         sentence.find("does not match its enrollment") != sentence.npos;
-}
-
 /// Connects again and again, and tells the person how that goes.
 class Supervisor {
 public:
@@ -62,9 +57,9 @@ public:
       log(fmt::format("endpoint={} ended: {}", endpoint().text(), failure.what()));
       const bool was_connected = failure.connected_for > Duration::zero();
       was_registered_ = was_registered_ || was_connected;
-      if (!failure.retryable && (!was_registered_ || ends_registration(failure.what()))) throw failure;
+      if (failure.cause == Cause::overtaken || (failure.cause == Cause::refused && !was_registered_)) throw failure;
 
-      keep_sessions(was_connected, failure.retryable);
+      keep_sessions(was_connected, failure.cause == Cause::passing);
       const Duration delay = choose_delay(failure.connected_for);
       if (line_) {
         co_await show_kept_sessions();
@@ -89,11 +84,12 @@ private:
       const account::ProtectedOperation operation{registration_.stopping, account::ProtectedOperation::Kind::session};
       authorization = co_await current_mode_authorization(registration_, operation);
     } catch (const EngineError& problem) {
-      failure.emplace(problem.what(), was_registered_);  // the person may be signed in again soon
+      // The person may be signed in again soon.
+      failure.emplace(problem.what(), was_registered_ ? Cause::passing : Cause::refused);
     }
     if (failure) co_return *failure;
     if (!is_same_account(mode_account_identity(registration_.mode, authorization), registration_.account)) {
-      co_return final_session_error("Account authorization changed; register again");
+      co_return SessionError("Account authorization changed; register again", Cause::overtaken);
     }
     co_return co_await run_registration_attempt(registration_, endpoint(), std::move(authorization), *line_, commands_);
   }
@@ -158,7 +154,7 @@ private:
     const auto media = co_await account::failure_of(core.media_owners->wait_for_prior(std::nullopt, limit));
     const auto files = co_await account::failure_of(core.part<features::FileOwnerRegistry>()->finish_all(limit));
     for (const auto& failure : {media, files}) {
-      if (failure) log(*failure);
+      if (failure) log(failure->what());
     }
     while (commands_.try_take().value_or(std::nullopt)) {
     }

@@ -75,7 +75,7 @@ async::Awaitable<SecretText> receive_code(async::Clock clock, tcp::acceptor list
   require(ready.index() != 2, expired);
   if (ready.index() == 1) {
     const auto failure = std::get<1>(ready).failure();
-    throw EngineError(failure ? failure->what() : "Sign-in callback unavailable");
+    throw failure ? *failure : EngineError("Sign-in callback unavailable");
   }
   co_return *std::get<0>(std::move(ready));
 }
@@ -93,7 +93,7 @@ async::Awaitable<> sign_in_with_code(std::shared_ptr<Account> account, Attempt a
 async::Awaitable<> finish_browser_sign_in(std::shared_ptr<Account> account, Attempt attempt, CallbackRoute route) {
   const std::uint64_t generation = attempt.generation;
   const auto failure = co_await failure_of(sign_in_with_code(account, std::move(attempt), std::move(route)));
-  if (failure) co_return co_await fail_sign_in_attempt(account, generation, *failure);
+  if (failure) co_return co_await fail_sign_in_attempt(account, generation, failure->what());
   co_await keep_session_fresh(account, generation);
 }
 
