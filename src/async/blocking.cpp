@@ -39,10 +39,8 @@ public:
 
   /// Drops what waits, and waits for what runs.
   void end(Instant deadline) {
-    std::deque<std::function<void()>> dropped;
     std::unique_lock lock(mutex_);
     has_ended_ = true;
-    dropped.swap(jobs_);
     changed_.notify_all();
     thread_gone_.wait_until(lock, deadline, [&] { return threads_ + leaving_ == 0; });
   }
@@ -62,9 +60,10 @@ private:
       if (jobs_.empty()) break;
       std::function<void()> job = std::move(jobs_.front());
       jobs_.pop_front();
+      const bool is_dropped = has_ended_;
       lock.unlock();
-      job();
-      job = nullptr;
+      if (!is_dropped) job();
+      job = nullptr;  // which may take long, too
       lock.lock();
     }
     --threads_;

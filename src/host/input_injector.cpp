@@ -5,6 +5,7 @@
 #include <utility>
 
 #include "async/blocking.hpp"
+#include "async/end_of_process.hpp"
 
 namespace zelto::host {
 namespace {
@@ -39,7 +40,9 @@ struct HostInputInjector::Kept {
   ~Kept() {
     const auto access = sessions.try_lock();
     const Instant end = SteadyClock::now() + time_to_release;
-    while (access && !(*access)->revoke_all() && SteadyClock::now() < end) std::this_thread::sleep_for(250ms);
+    while (access && !(*access)->revoke_all() && SteadyClock::now() < end && !async::has_all_work_ended()) {
+      std::this_thread::sleep_for(250ms);
+    }
   }
   Kept(const Kept&) = delete;
   Kept& operator=(const Kept&) = delete;

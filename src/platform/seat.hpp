@@ -28,7 +28,8 @@ public:
   virtual Computer& computer() = 0;
   virtual SoundDevices& sound() = 0;
 
-  /// A sink for one session, used by one thread at a time.
+  /// A sink for one session, used by one thread at a time. The first one releases what an engine that crashed left
+  /// down.
   virtual std::unique_ptr<InputSink> open_input() = 0;
 
   /// An empty overlay on this part of the desktop that the person has before them.

@@ -34,7 +34,10 @@ RegistrationKind kind_of(const RegistrationMode& mode) {
 /// What viewers get while nobody sits here; nothing when this computer has no screen that can be shown. Its monitor may
 /// be off.
 async::Awaitable<std::optional<UnattendedDisplay>> choose_unattended_display(std::shared_ptr<platform::Seat> seat) {
-  const auto displays = co_await async::blocking([=] { return media::list_displays(seat->displays()); });
+  const auto displays = co_await async::blocking([=] {
+    seat->open_input();  // releases what viewers held when the engine crashed
+    return media::list_displays(seat->displays());
+  });
   if (!displays) co_return std::nullopt;
   if (displays->empty()) co_return UnattendedDisplay{std::string(media::later_display_id), true};
   co_return UnattendedDisplay{media::display_selection_id(displays->front()), true};

@@ -2,6 +2,8 @@
 
 #include <openssl/crypto.h>
 
+#include <cstdlib>
+
 #include "async/end_of_process.hpp"
 
 namespace zelto::rtc {
@@ -9,7 +11,7 @@ namespace zelto::rtc {
 void outlive_openssl() {
   [[maybe_unused]] static const int once = [] {
     OPENSSL_init_crypto(OPENSSL_INIT_NO_ATEXIT, nullptr);
-    return OPENSSL_atexit([] { async::end_all_work(std::chrono::seconds(2)); });
+    return std::atexit([] { async::end_all_work(std::chrono::seconds(2)); });
   }();
 }
 

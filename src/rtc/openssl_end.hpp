@@ -2,8 +2,8 @@
 
 namespace zelto::rtc {
 
-/// OpenSSL gives up its state when the process ends, while our threads may still use it. It does not when we are the
-/// first to start it; otherwise they end before.
+/// Ends all work when the process ends: OpenSSL gives up its state then, which our threads may still use, and nobody
+/// else would undo what they did to this computer.
 void outlive_openssl();
 
 }  // namespace zelto::rtc

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <chrono>
+#include <csignal>
 #include <thread>
 
 #include "base/error.hpp"
@@ -52,6 +53,30 @@ TEST_F(Session, one_person_types_on_the_computer_of_another) {
   window.events_until([](const auto& events) { return events.back() == "key release Shift_L"; });
   EXPECT_THAT(window.held_down(), testing::IsEmpty());
   EXPECT_TRUE(host_.quit());
+}
+
+/// The viewer holds a key when the host's application ends without a word to its engine.
+class HeldKey : public Session {
+protected:
+  HeldKey() {
+    const std::string session = agree_to_session(viewer_, host_).id;
+    EXPECT_TRUE(viewer_.next_picture(session, 20s));
+    EXPECT_TRUE(viewer_.input(session, json::object({{"kind", "key"}, {"usage", 4}, {"down", true}})));
+    EXPECT_THAT(window_.wait_for_text(3), testing::StartsWith("aaa"));
+  }
+
+  platform::WatcherWindow window_{screen_.display()};
+};
+
+TEST_F(HeldKey, comes_up_with_the_end_of_the_process) {
+  host_.return_from_main();
+  EXPECT_THAT(window_.held_down(), testing::IsEmpty());
+}
+
+TEST_F(HeldKey, comes_up_when_the_application_is_back_after_a_crash) {
+  ::kill(host_.id(), SIGKILL);
+  const SignedInComputer again(home_ / "host", "Workshop", "pia@example.com", screen_.display());
+  EXPECT_THAT(window_.held_down(), testing::IsEmpty());
 }
 
 TEST_F(Session, is_kept_as_a_film) {

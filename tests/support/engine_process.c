@@ -52,7 +52,7 @@ static void take_picture(const ZeltoEngine* engine, const char* session, int com
   fprintf(out, "0 %zu %lld\n", size, now);
 }
 
-/* False when the line makes no sense. */
+/* False for a line that makes no sense, such as "return". */
 static bool perform(const ZeltoEngine* engine, char* line, void* place, FILE* out) {
   char* rest = line;
   const char* kind = strsep(&rest, " ");

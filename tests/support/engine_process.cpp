@@ -92,6 +92,12 @@ bool EngineProcess::quit() {
   return WIFEXITED(status) && WEXITSTATUS(status) == 0;
 }
 
+void EngineProcess::return_from_main() {
+  constexpr std::string_view line = "return\n";
+  require(write(input_, line.data(), line.size()) == static_cast<ssize_t>(line.size()), "The application is gone");
+  waitpid(std::exchange(process_, 0), nullptr, 0);
+}
+
 std::size_t EngineProcess::memory() const {
   std::ifstream file(fmt::format("/proc/{}/statm", process_));
   std::size_t all = 0, resident = 0;

@@ -49,6 +49,9 @@ public:
   /// Ends it as a person does who quits. False when that failed.
   bool quit();
 
+  /// Returns from `main` with the engine still there.
+  void return_from_main();
+
   pid_t id() const { return process_; }
 
   /// What it holds now: kilobytes of memory, and open files.

@@ -39,6 +39,7 @@ void X11Input::let_go() {
     keyboard_ = std::move(*opened);
   }
   for (const auto& [event, number] : std::exchange(down_, {})) {
+    if (event == XCB_KEY_RELEASE) repeat_.stop(number);
     const X11Connection& server = keyboard_->connection();
     server.check(xcb_test_fake_input_checked(server, event, number, 0, XCB_NONE, 0, 0, 0));
   }
@@ -48,7 +49,12 @@ bool X11Input::send(std::uint8_t event, std::uint8_t number) {
   X11Keyboard* const keyboard = this->keyboard(event == XCB_KEY_RELEASE || event == XCB_BUTTON_RELEASE);
   if (keyboard == nullptr) return false;
   const X11Connection& server = keyboard->connection();
-  if (!server.check(xcb_test_fake_input_checked(server, event, number, 0, XCB_NONE, 0, 0, 0))) return false;
+  if (event == XCB_KEY_RELEASE) repeat_.stop(number);
+  const bool is_taken =
+      event == XCB_KEY_PRESS
+          ? repeat_.press(keyboard_, number)
+          : server.check(xcb_test_fake_input_checked(server, event, number, 0, XCB_NONE, 0, 0, 0)).has_value();
+  if (!is_taken) return false;
   if (event == XCB_KEY_PRESS) down_.emplace(XCB_KEY_RELEASE, number);
   if (event == XCB_BUTTON_PRESS) down_.emplace(XCB_BUTTON_RELEASE, number);
   down_.erase({event, number});
@@ -109,7 +115,9 @@ InputSink::Typed X11Input::type_text(std::string_view text, const std::function<
   if (keyboard() == nullptr) return Typed::refused;
   std::set<xcb_keycode_t> held;
   for (const auto& [event, number] : down_) {
-    if (event == XCB_KEY_RELEASE) held.insert(number);
+    if (event != XCB_KEY_RELEASE) continue;
+    held.insert(number);
+    repeat_.stop(number);
   }
   return typist_->type_text(desktop_, text, held, may_go_on);
 }

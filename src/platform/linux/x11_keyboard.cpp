@@ -53,6 +53,10 @@ Result<void> X11Keyboard::prepare() {
                                   XKB_X11_SETUP_XKB_EXTENSION_NO_FLAGS, nullptr, nullptr, nullptr, nullptr) == 0) {
     return tl::unexpected(Failure::not_found());
   }
+  const auto devices = x11_devices(*x_).value_or(std::vector<X11Device>());
+  const auto keyboard = std::ranges::find_if(
+      devices, [](const X11Device& device) { return device.is_keyboard && device.is_for_programs; });
+  if (keyboard != devices.end()) repeating_ = {keyboard->id, keyboard->master};
   constexpr std::uint16_t events = XCB_XKB_EVENT_TYPE_NEW_KEYBOARD_NOTIFY | XCB_XKB_EVENT_TYPE_MAP_NOTIFY;
   constexpr std::uint16_t parts = XCB_XKB_MAP_PART_KEY_TYPES | XCB_XKB_MAP_PART_KEY_SYMS |
                                   XCB_XKB_MAP_PART_MODIFIER_MAP | XCB_XKB_MAP_PART_VIRTUAL_MODS |
@@ -199,6 +203,30 @@ Result<void> X11Keyboard::set_symbols(std::vector<KeySymbols> keys) {
 
 Result<void> X11Keyboard::send_key(xcb_keycode_t key, bool down) const {
   return x_->check(xcb_test_fake_input_checked(*x_, down ? XCB_KEY_PRESS : XCB_KEY_RELEASE, key, 0, XCB_NONE, 0, 0, 0));
+}
+
+Result<std::optional<X11Keyboard::Repetition>> X11Keyboard::press_key(xcb_keycode_t key, bool once_more) const {
+  const auto controls = repeating_.empty()
+                            ? tl::unexpected(Failure::not_found())
+                            : x_->reply(xcb_xkb_get_controls_reply, xcb_xkb_get_controls(*x_, repeating_.front()));
+  const bool is_repeated = controls && ((*controls)->enabledControls & XCB_XKB_BOOL_CTRL_REPEAT_KEYS) != 0 &&
+                           bits_of((*controls)->perKeyRepeat)[key];
+  const auto let_server_repeat = [&](std::uint32_t allowed) {
+    for (const xcb_input_device_id_t device : repeating_) {
+      xcb_xkb_set_controls(*x_, device, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, XCB_XKB_BOOL_CTRL_REPEAT_KEYS, allowed,
+                           XCB_XKB_CONTROL_CONTROLS_ENABLED, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0,
+                           (*controls)->perKeyRepeat);
+    }
+  };
+  // It decides at the press, so nobody else notices. All of this goes out at once.
+  if (is_repeated) let_server_repeat(0);
+  if (once_more) xcb_test_fake_input(*x_, XCB_KEY_RELEASE, key, 0, XCB_NONE, 0, 0, 0);
+  const auto press = xcb_test_fake_input_checked(*x_, XCB_KEY_PRESS, key, 0, XCB_NONE, 0, 0, 0);
+  if (is_repeated) let_server_repeat(XCB_XKB_BOOL_CTRL_REPEAT_KEYS);
+  if (const auto pressed = x_->check(press); !pressed) return tl::unexpected(pressed.error());
+  if (!is_repeated) return std::nullopt;
+  return Repetition{std::chrono::milliseconds((*controls)->repeatDelay),
+                    std::chrono::milliseconds((*controls)->repeatInterval)};
 }
 
 Result<void> X11Keyboard::strike_key(xcb_keycode_t key) const {

@@ -10,7 +10,8 @@
 #include <string>
 #include <vector>
 
-#include "platform/linux/x11_connection.hpp"
+#include "base/clock.hpp"
+#include "platform/linux/x11_devices.hpp"
 
 namespace zelto::platform {
 
@@ -55,6 +56,15 @@ public:
 
   Result<void> send_key(xcb_keycode_t key, bool down) const;
 
+  struct Repetition {
+    Duration delay;
+    Duration interval;
+  };
+
+  /// Presses it, or once more when it is down and to be repeated. The server does not repeat it: that would go on when
+  /// nobody is left to let go. Tells how it would have, and nothing for a key that is not repeated.
+  Result<std::optional<Repetition>> press_key(xcb_keycode_t key, bool once_more = false) const;
+
   /// Presses and releases it.
   Result<void> strike_key(xcb_keycode_t key) const;
 
@@ -84,7 +94,8 @@ private:
   std::shared_ptr<X11Connection> x_;
   std::unique_ptr<xkb_context, Unreference> context_;
   std::unique_ptr<xkb_keymap, Unreference> keymap_;
-  std::uint8_t group_ = 0;  // which of the keyboard's layouts is on
+  std::vector<xcb_input_device_id_t> repeating_;  // where the server decides whether to repeat what is sent
+  std::uint8_t group_ = 0;                        // which of the keyboard's layouts is on
   std::uint8_t locked_ = 0;
   std::map<char32_t, KeyChord> chords_;
   std::vector<xcb_keycode_t> unused_;

@@ -7,6 +7,7 @@
 #include "platform/linux/login_service.hpp"
 #include "platform/linux/pulse_sound.hpp"
 #include "platform/linux/x11_clipboard.hpp"
+#include "platform/linux/x11_devices.hpp"
 #include "platform/linux/x11_displays.hpp"
 #include "platform/linux/x11_input.hpp"
 #include "platform/linux/x11_overlay.hpp"
@@ -38,6 +39,8 @@ public:
 
   std::unique_ptr<InputSink> open_input() override {
     const std::lock_guard lock(mutex_);
+    // An engine that crashed could not let go of what its viewer held.
+    if (const auto x = desktops_->connection(); x && !std::exchange(has_had_input_, true)) let_go_for_programs(**x);
     auto typist = typist_.lock();
     if (!typist) typist_ = typist = std::make_shared<X11Typist>();
     return std::make_unique<X11Input>(desktops_, std::move(typist));
@@ -56,6 +59,7 @@ private:
   LoginService computer_;
   PulseSound sound_;
   std::mutex mutex_;
+  bool has_had_input_ = false;
   std::weak_ptr<X11Typist> typist_;  // one for all sinks, or they would take each other's keys
 };
 
