@@ -78,4 +78,8 @@ async::Awaitable<InputSessionResult> HostInputInjector::inject_input_for_session
   });
 }
 
+async::Awaitable<> HostInputInjector::release_repeated_keys(Uuid session) {
+  return in_turn(sessions_, [=](InputSessions& sessions) { sessions.release_repeated_keys(session); });
+}
+
 }  // namespace zelto::host

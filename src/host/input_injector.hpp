@@ -29,6 +29,9 @@ public:
   async::Awaitable<InputSessionResult> inject_input_for_session(Uuid session, wire::SessionConsent grant,
                                                                 wire::AuthenticatedPeer sender, wire::Input packet);
 
+  /// For the time when nobody knows whether the viewer still holds them.
+  async::Awaitable<> release_repeated_keys(Uuid session);
+
 private:
   using Sessions = async::Locked<InputSessions>;
   struct Kept;

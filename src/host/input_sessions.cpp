@@ -83,6 +83,13 @@ InputSessionResult InputSessions::inject(const Uuid& session, const wire::Authen
   return pass_on(event);
 }
 
+void InputSessions::release_repeated_keys(const Uuid& session) {
+  constexpr std::uint16_t first_modifier = 224;
+  for (const Code code : tracker_.held_by(session)) {
+    if (code.kind == Code::Kind::key && code.number < first_modifier) release(code, session);
+  }
+}
+
 InputSessionResult InputSessions::revoke(const Uuid& session) {
   const auto grant = grants_.find(session);
   if (grant == grants_.end()) return {};

@@ -30,6 +30,9 @@ public:
   InputSessionResult inject(const Uuid& session, const wire::AuthenticatedPeer& sender, wire::Input input,
                             BootInstant now);
 
+  /// Releases the keys of the session that repeat themselves as long as they are down.
+  void release_repeated_keys(const Uuid& session);
+
   /// Ends the grant at once. The session stays known as long as the system refuses to release something that it holds.
   InputSessionResult revoke(const Uuid& session);
 

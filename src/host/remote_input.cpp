@@ -60,7 +60,10 @@ public:
     return injector_.inject_input_for_session(id_, *connection.consent, connection.peer, std::move(packet));
   }
 
+  async::Awaitable<> release_repeated_keys() { return injector_.release_repeated_keys(id_); }
+
   const Reach reach;
+  std::atomic<const session::ControlRecords*> newest = nullptr;  // of the connections that share them
 
 private:
   const std::shared_ptr<std::atomic<bool>> stopping_;
@@ -81,6 +84,7 @@ async::Awaitable<std::shared_ptr<Hands>> share_hands(const LiveConnection& conne
   std::shared_ptr<Hands> hands = access->lock();
   // Where displays were plugged in or out, the old ones would point at the wrong place.
   if (!hands || hands->reach != reach) hands = co_await Hands::open(connection, std::move(reach));
+  hands->newest = connection.records.get();
   *access = hands;
   co_return hands;
 }
@@ -96,26 +100,6 @@ bool is_posted(const InputSessionResult& result, bool viewer_knows_results) {
   return !viewer_knows_results;
 }
 
-/// The key that the desktop repeats as long as it is down: the last one that was pressed, unless it is a modifier.
-class RepeatedKey {
-public:
-  void note(const wire::Input& packet) {
-    constexpr std::uint16_t first_modifier = 224;
-    const auto* const key = std::get_if<wire::input::Key>(&packet);
-    if (key != nullptr && key->down && key->usage < first_modifier) {
-      usage_ = key->usage;
-    } else if (std::holds_alternative<wire::input::ReleaseAll>(packet) || (key != nullptr && key->usage == usage_)) {
-      usage_.reset();
-    }
-  }
-
-  bool is_down() const { return usage_.has_value(); }
-  wire::input::Key release() { return {*std::exchange(usage_, std::nullopt), false}; }
-
-private:
-  std::optional<std::uint16_t> usage_;
-};
-
 }  // namespace
 
 async::Awaitable<> take_remote_input(LiveConnection connection) {
@@ -127,19 +111,17 @@ async::Awaitable<> take_remote_input(LiveConnection connection) {
   });
   std::shared_ptr<Hands> hands = co_await share_hands(connection);
   const bool reports = connection.peer_can("vrate");
-  RepeatedKey repeated;
   while (true) {
     // Who reports on the picture does so every second. When nothing comes, the viewer may have let go, and one press of
     // Delete would become a hundred.
     const Instant silent_from = connection.records->last_received() + 1500ms;
-    const bool is_silent = SteadyClock::now() >= silent_from;
-    if (is_silent && repeated.is_down()) co_await hands->inject(connection, repeated.release());
-    auto ready = co_await async::race(packets, async::when(repeated.is_down(), async::at(silent_from)));
+    const bool is_heard = SteadyClock::now() < silent_from;
+    if (reports && !is_heard && hands->newest == connection.records.get()) co_await hands->release_repeated_keys();
+    auto ready = co_await async::race(packets, async::when(reports && is_heard, async::at(silent_from)));
     if (ready.index() == 1) continue;
     const auto& record = std::get<0>(ready);
     if (!record) break;
     auto packet = require(wire::decode_input_packet(*record), wire::input_packet_error_text);
-    if (reports) repeated.note(packet);
     if (hands->reach != reach_of(connection)) hands = co_await share_hands(connection);
     const bool posted =
         is_posted(co_await hands->inject(connection, std::move(packet)), connection.peer_knows_input_results);

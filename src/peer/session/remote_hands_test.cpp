@@ -225,6 +225,18 @@ TEST_F(HandsOnABadLine, repeat_no_key_without_end) {
   EXPECT_FALSE(ends.host.flags.done.is_raised());
 }
 
+TEST_F(HandsOnABadLine, repeat_no_key_without_end_after_another_connection_took_over) {
+  auto first = connect();
+  give(input::Key{4, true});
+  const auto second = connect(&first);
+  window_.forget();
+  EXPECT_THAT(window_.wait_for_text(3), StartsWith("aaa")) << "the person holds it";
+  cut_line();
+  give(input::Key{4, false});
+  EXPECT_THAT(wait_for_held({}), IsEmpty());
+  EXPECT_FALSE(second.host.flags.done.is_raised());
+}
+
 TEST_F(HandsOnABadLine, hold_what_the_person_holds) {
   auto first = connect();
   give(input::ButtonClick{1, true, 1});
