@@ -16,10 +16,10 @@
 #include "base/error.hpp"
 #include "features/drawings/screen_marks.hpp"
 #include "host/host_actions.hpp"
+#include "host/input/os_input_injector.hpp"
 #include "media/capture_worker.hpp"
 #include "media/display_selection.hpp"
 #include "media/encoder.hpp"
-#include "media/input_injector.hpp"
 #include "media/png.hpp"
 #include "platform/linux/x11_seat.hpp"
 
@@ -106,14 +106,14 @@ std::shared_ptr<platform::Seat> seat_of_a_person_who_leaves(std::string other, D
   });
 }
 
-std::unique_ptr<media::OsInputInjector> hands(std::shared_ptr<platform::Seat> seat, std::string_view display) {
+std::unique_ptr<host::OsInputInjector> hands(std::shared_ptr<platform::Seat> seat, std::string_view display) {
   const auto never = std::make_shared<std::atomic<bool>>(false);
-  return media::build_os_input_injector(std::move(seat), {std::string(display)}, {never, [] { return true; }});
+  return host::build_os_input_injector(std::move(seat), {std::string(display)}, {never, [] { return true; }});
 }
 
-void inject(media::OsInputInjector& injector, const media::InputEvent& event) {
-  const auto done = injector.inject_permitted_input(event);
-  if (!done) throw EngineError(media::os_input_error_text(done.error()));
+void inject(host::OsInputInjector& injector, const wire::Input& event) {
+  const auto done = injector.inject(event);
+  if (!done) throw EngineError(host::os_input_error_text(done.error()));
 }
 
 int number(std::string_view text) {
@@ -136,9 +136,9 @@ wire::drawing::Point place_of(platform::Seat& seat, std::string_view display, in
 void click(const std::shared_ptr<platform::Seat>& seat, std::string_view display, int x, int y, int button) {
   const auto place = place_of(*seat, display, x, y);
   const auto injector = hands(seat, display);
-  inject(*injector, media::PointerPosition{0, place.x, place.y});
+  inject(*injector, wire::input::Pointer{0, place.x, place.y});
   for (const bool down : {true, false})
-    inject(*injector, media::ClickEvent{static_cast<std::uint8_t>(button), 1, down});
+    inject(*injector, wire::input::ButtonClick{static_cast<std::uint8_t>(button), down, 1});
 }
 
 [[noreturn]] void go_on_until_ended() {
@@ -191,7 +191,7 @@ bool run(std::span<char*> arguments) {
     record(count == 5 ? seat_of_a_person_who_leaves(arguments[4], half) : seat, arguments[1], seconds,
            count >= 4 ? arguments[3] : "");
   } else if (command == "type" && count == 2) {
-    inject(*hands(seat, ""), media::TextEvent{SecretText(arguments[1])});
+    inject(*hands(seat, ""), wire::input::Text{SecretText(arguments[1])});
   } else if (command == "click" && (count == 4 || count == 5)) {
     click(seat, arguments[1], number(arguments[2]), number(arguments[3]), count == 5 ? number(arguments[4]) : 1);
   } else if (command == "draw" && count <= 2) {

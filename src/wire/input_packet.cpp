@@ -155,7 +155,7 @@ private:
     const auto size = compact_number();
     if (!size || *size > max_text_size) return false;
     const auto bytes = bytes_.take(static_cast<std::size_t>(*size));
-    if (!bytes || !is_valid_utf8(as_text(*bytes))) return false;
+    if (!bytes) return false;
     text = SecretText(as_text(*bytes));
     return true;
   }
@@ -189,7 +189,8 @@ bool input_event_is_invalid(const Input& input) {
     bool operator()(const input::Button& event) const { return !is_button(event.button); }
     bool operator()(const input::Key& event) const { return event.usage < 4 || event.usage > 231; }
     bool operator()(const input::Text& event) const {
-      return event.text.size() > max_text_size || event.text.view().find('\0') != std::string_view::npos;
+      const std::string_view text = event.text.view();
+      return text.size() > max_text_size || text.find('\0') != text.npos || !is_valid_utf8(text);
     }
     bool operator()(const input::ButtonClick& event) const {
       return !is_button(event.button) || event.clicks < 1 || event.clicks > 3;

@@ -12,7 +12,7 @@
 #include "features/recording/recording_feed.hpp"
 #include "features/sound/own_sound.hpp"
 #include "features/sound/voice.hpp"
-#include "host/remote_input.hpp"
+#include "host/input/remote_input.hpp"
 #include "host/viewer_wishes.hpp"
 #include "peer/session/idle_limit.hpp"
 

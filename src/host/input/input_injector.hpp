@@ -5,7 +5,7 @@
 #include "async/awaitable.hpp"
 #include "async/mutex.hpp"
 #include "async/unfinished.hpp"
-#include "host/input_sessions.hpp"
+#include "host/input/input_sessions.hpp"
 
 namespace zelto::host {
 
@@ -15,7 +15,7 @@ namespace zelto::host {
 class HostInputInjector {
 public:
   /// Counts as unfinished until everything that it pressed is released.
-  HostInputInjector(std::unique_ptr<media::OsInputInjector> injector, const async::Unfinished& unfinished);
+  HostInputInjector(std::unique_ptr<OsInputInjector> injector, const async::Unfinished& unfinished);
 
   /// Lets go of everything, without waiting for that. When the system refuses to release something it is asked again,
   /// or others could not use that key.
@@ -23,7 +23,7 @@ public:
   HostInputInjector(const HostInputInjector&) = delete;
   HostInputInjector& operator=(const HostInputInjector&) = delete;
 
-  async::Awaitable<tl::expected<Uuid, media::InputSessionError>> open_input_session(wire::SessionConsent grant);
+  async::Awaitable<tl::expected<Uuid, InputSessionError>> open_input_session(wire::SessionConsent grant);
 
   /// The session goes on with the grant of whichever of its connections the packet came by, and with what it holds.
   async::Awaitable<InputSessionResult> inject_input_for_session(Uuid session, wire::SessionConsent grant,

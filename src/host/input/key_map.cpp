@@ -1,8 +1,8 @@
-#include "media/key_map.hpp"
+#include "host/input/key_map.hpp"
 
 #include <array>
 
-namespace zelto::media {
+namespace zelto::host {
 namespace {
 
 constexpr std::uint8_t pause_key = 0x13;
@@ -67,4 +67,4 @@ std::optional<platform::KeyPlace> key_of_usage(std::uint16_t usage, platform::In
   return platform::KeyPlace{.scan = code->code, .is_extended = code->is_extended};
 }
 
-}  // namespace zelto::media
+}  // namespace zelto::host

@@ -5,9 +5,9 @@
 
 #include "platform/input_sink.hpp"
 
-namespace zelto::media {
+namespace zelto::host {
 
 /// Where the key with a USB usage is on the host's keyboard; nothing when the host has no such key.
 std::optional<platform::KeyPlace> key_of_usage(std::uint16_t usage, platform::InputSink& sink);
 
-}  // namespace zelto::media
+}  // namespace zelto::host

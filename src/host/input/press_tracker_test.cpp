@@ -1,9 +1,9 @@
-#include "media/press_tracker.hpp"
+#include "host/input/press_tracker.hpp"
 
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
-namespace zelto::media {
+namespace zelto::host {
 namespace {
 
 TEST(PressTracker, PressesOnceForSeveralHands) {
@@ -30,4 +30,4 @@ TEST(PressTracker, PressesOnceForSeveralHands) {
 }
 
 }  // namespace
-}  // namespace zelto::media
+}  // namespace zelto::host

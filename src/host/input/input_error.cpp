@@ -1,8 +1,8 @@
-#include "media/input_error.hpp"
+#include "host/input/input_error.hpp"
 
 #include <fmt/format.h>
 
-namespace zelto::media {
+namespace zelto::host {
 namespace {
 
 struct SessionErrorText {
@@ -10,7 +10,6 @@ struct SessionErrorText {
   std::string operator()(const CapacityReached&) const { return "input session capacity reached"; }
   std::string operator()(const InvalidEvent&) const { return "invalid input event"; }
   std::string operator()(const OsInputError& error) const { return os_input_error_text(error); }
-  std::string operator()(const RecordFailure& failure) const { return failure.text; }
   std::string operator()(const ReleasesPending& pending) const {
     return fmt::format("{} input releases remain pending", pending.count);
   }
@@ -34,4 +33,4 @@ std::string input_session_error_text(const InputSessionError& error) {
   return std::visit(SessionErrorText{}, error);
 }
 
-}  // namespace zelto::media
+}  // namespace zelto::host

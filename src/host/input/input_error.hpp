@@ -5,7 +5,7 @@
 #include <utility>
 #include <variant>
 
-namespace zelto::media {
+namespace zelto::host {
 
 /// Why the host's system did not take an input event.
 struct OsInputError {
@@ -23,17 +23,13 @@ std::string os_input_error_text(const OsInputError& error);
 struct NoActiveGrant {};
 struct CapacityReached {};
 struct InvalidEvent {};
-struct RecordFailure {
-  std::string text;  // of the record layer
-};
 struct ReleasesPending {
   std::size_t count;
 };
 
 /// Why a session's remote input failed.
-using InputSessionError =
-    std::variant<NoActiveGrant, CapacityReached, InvalidEvent, OsInputError, RecordFailure, ReleasesPending>;
+using InputSessionError = std::variant<NoActiveGrant, CapacityReached, InvalidEvent, OsInputError, ReleasesPending>;
 
 std::string input_session_error_text(const InputSessionError& error);
 
-}  // namespace zelto::media
+}  // namespace zelto::host

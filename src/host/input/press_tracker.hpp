@@ -7,7 +7,7 @@
 
 #include "base/uuid.hpp"
 
-namespace zelto::media {
+namespace zelto::host {
 
 /// Remembers which input sessions hold which key or button down, so that several hands on one key press it once, and
 /// release it when the last of them lets go.
@@ -31,8 +31,6 @@ public:
 
   void note_release(Code code, const Uuid& session);
 
-  bool is_anything_held() const { return !holders_.empty(); }
-
   /// What is left to release when a session ends.
   std::vector<Code> held_by(const Uuid& session) const;
 
@@ -40,4 +38,4 @@ private:
   std::map<Code, std::set<Uuid>> holders_;
 };
 
-}  // namespace zelto::media
+}  // namespace zelto::host

@@ -1,4 +1,4 @@
-#include "host/input_injector.hpp"
+#include "host/input/input_injector.hpp"
 
 #include <chrono>
 #include <thread>
@@ -35,7 +35,7 @@ async::Awaitable<std::invoke_result_t<Work&, InputSessions&>> in_turn(
 /// Work that has begun may need the sessions for longer than their owner. The last one lets go, on a thread that may
 /// block.
 struct HostInputInjector::Kept {
-  Kept(async::Unfinished::Work work, std::unique_ptr<media::OsInputInjector> injector)
+  Kept(async::Unfinished::Work work, std::unique_ptr<OsInputInjector> injector)
       : work(std::move(work)), sessions(std::move(injector)) {}
   ~Kept() {
     const auto access = sessions.try_lock();
@@ -51,8 +51,7 @@ struct HostInputInjector::Kept {
   Sessions sessions;
 };
 
-HostInputInjector::HostInputInjector(std::unique_ptr<media::OsInputInjector> injector,
-                                     const async::Unfinished& unfinished) {
+HostInputInjector::HostInputInjector(std::unique_ptr<OsInputInjector> injector, const async::Unfinished& unfinished) {
   const auto kept = std::make_shared<Kept>(unfinished.begin(), std::move(injector));
   sessions_ = {kept, &kept->sessions};
 }
@@ -61,7 +60,7 @@ HostInputInjector::~HostInputInjector() {
   async::run_blocking([sessions = std::move(sessions_)] {});
 }
 
-async::Awaitable<tl::expected<Uuid, media::InputSessionError>> HostInputInjector::open_input_session(
+async::Awaitable<tl::expected<Uuid, InputSessionError>> HostInputInjector::open_input_session(
     wire::SessionConsent grant) {
   const auto sessions = co_await sessions_->lock();
   co_return sessions->open(grant, BootClock::now());
@@ -71,10 +70,10 @@ async::Awaitable<InputSessionResult> HostInputInjector::inject_input_for_session
                                                                                  wire::SessionConsent grant,
                                                                                  wire::AuthenticatedPeer sender,
                                                                                  wire::Input packet) {
-  return in_turn(sessions_, [=, packet = std::move(packet)](InputSessions& sessions) mutable {
+  return in_turn(sessions_, [=, packet = std::move(packet)](InputSessions& sessions) {
     const BootInstant now = BootClock::now();
     const auto renewed = sessions.renew(session, grant, now);
-    return renewed ? sessions.inject(session, sender, std::move(packet), now) : renewed;
+    return renewed ? sessions.inject(session, sender, packet, now) : renewed;
   });
 }
 

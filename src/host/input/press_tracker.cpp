@@ -1,6 +1,6 @@
-#include "media/press_tracker.hpp"
+#include "host/input/press_tracker.hpp"
 
-namespace zelto::media {
+namespace zelto::host {
 
 bool PressTracker::press_reaches_system(Code code, const Uuid& session) const {
   const auto found = holders_.find(code);
@@ -27,4 +27,4 @@ std::vector<PressTracker::Code> PressTracker::held_by(const Uuid& session) const
   return held;
 }
 
-}  // namespace zelto::media
+}  // namespace zelto::host

@@ -1,4 +1,4 @@
-#include "host/input_sessions.hpp"
+#include "host/input/input_sessions.hpp"
 
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
@@ -28,7 +28,7 @@ protected:
 
   std::vector<std::string> log_of(const InputSessionResult& result) {
     std::vector<std::string> log = seat_->take_log();
-    if (!result) log.push_back(media::input_session_error_text(result.error()));
+    if (!result) log.push_back(input_session_error_text(result.error()));
     return log;
   }
 
@@ -40,10 +40,8 @@ protected:
   const wire::AuthenticatedPeer peer = some_peer();
   const std::shared_ptr<ScriptedSeat> seat_ = seat_with_one_display();
   bool is_permitted_ = true;
-  std::unique_ptr<media::OsInputInjector> injector_ = media::build_os_input_injector(
-      seat_, {""}, {std::make_shared<std::atomic<bool>>(false), [this] { return is_permitted_; }});
-  media::OsInputInjector& hands_ = *injector_;
-  InputSessions sessions_{std::move(injector_)};
+  InputSessions sessions_{build_os_input_injector(
+      seat_, {""}, {std::make_shared<std::atomic<bool>>(false), [this] { return is_permitted_; }})};
 };
 
 constexpr const char* no_grant = "session has no active input grant";
@@ -91,7 +89,7 @@ TEST_F(HostInput, has_room_for_32_sessions) {
   for (int i = 1; i < 32; ++i) open();
   const auto refused = sessions_.open(granted(peer, start), start);
   ASSERT_FALSE(refused);
-  EXPECT_EQ(media::input_session_error_text(refused.error()), "input session capacity reached");
+  EXPECT_EQ(input_session_error_text(refused.error()), "input session capacity reached");
   revoke(first);
   open();
 }
@@ -120,9 +118,25 @@ TEST_F(HostInput, lets_go_of_all_that_one_session_holds_and_of_nothing_else) {
   hold_some();
   EXPECT_THAT(revoke(session), ElementsAre("button 0 up", "button 2 up"));
   EXPECT_THAT(revoke(other), ElementsAre("scan 42 up", "button 1 up"));
+}
 
-  EXPECT_TRUE(hands_.inject_input_event(media::KeyEvent{4, true}));
-  EXPECT_THAT(inject(open(), input::ReleaseAll{}), ElementsAre("scan 30 down", "scan 30 up")) << "nobody's key";
+TEST_F(HostInput, lets_go_of_everything_at_the_end_and_keeps_in_mind_what_was_refused) {
+  const Uuid session = open();
+  inject(session, input::Key{225, true});
+  inject(session, input::Key{4, true});
+  inject(session, input::ButtonClick{3, true, 1});
+  inject(session, input::Button{1, true});
+  inject(session, input::Key{5, false});
+  let_system_take_input(false);
+  inject(session, input::ReleaseAll{});
+  let_system_take_input(true);
+  EXPECT_THAT(inject(session, input::ReleaseAll{}),
+              ElementsAre("scan 30 up", "scan 42 up", "button 0 up", "button 2 up"));
+  EXPECT_THAT(inject(session, input::ReleaseAll{}), IsEmpty());
+
+  inject(session, input::Key{4, true});
+  EXPECT_TRUE(sessions_.revoke_all());
+  EXPECT_THAT(seat_->take_log(), ElementsAre("scan 30 up"));
 }
 
 TEST_F(HostInput, keeps_a_revoked_session_until_everything_is_released) {

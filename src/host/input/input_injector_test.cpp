@@ -1,4 +1,4 @@
-#include "host/input_injector.hpp"
+#include "host/input/input_injector.hpp"
 
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
@@ -28,8 +28,8 @@ protected:
 
   void open(std::function<bool()> permit) {
     injector = std::make_unique<HostInputInjector>(
-        media::build_os_input_injector(platform::x11_seat(server.display()), {""},
-                                       {std::make_shared<std::atomic<bool>>(false), permit}),
+        build_os_input_injector(platform::x11_seat(server.display()), {""},
+                                {std::make_shared<std::atomic<bool>>(false), permit}),
         unfinished);
     session = run(injector->open_input_session(granted(peer, BootClock::now()))).value();
   }
@@ -116,7 +116,7 @@ TEST(RefusedReleases, AreTriedAgainUntilTheSystemTakesThem) {
   const wire::AuthenticatedPeer peer = some_peer();
   const wire::SessionConsent consent = granted(peer, BootClock::now());
   auto injector = std::make_unique<HostInputInjector>(
-      media::build_os_input_injector(seat, {""}, {std::make_shared<std::atomic<bool>>(false), [] { return true; }}),
+      build_os_input_injector(seat, {""}, {std::make_shared<std::atomic<bool>>(false), [] { return true; }}),
       unfinished);
   const Uuid session = runtime.spawn(injector->open_input_session(consent)).wait().value().value();
   ASSERT_TRUE(

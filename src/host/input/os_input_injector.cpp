@@ -1,18 +1,21 @@
-#include "media/input_injector.hpp"
+#include "host/input/os_input_injector.hpp"
 
 #include <fmt/format.h>
 
+#include <concepts>
 #include <cstdlib>
 #include <optional>
 #include <utility>
 
 #include "base/error.hpp"
+#include "host/input/key_map.hpp"
 #include "media/display_selection.hpp"
 #include "media/input_desktop.hpp"
-#include "media/key_map.hpp"
 
-namespace zelto::media {
+namespace zelto::host {
 namespace {
+
+namespace input = wire::input;
 
 constexpr std::int64_t largest_position = 65535;
 
@@ -36,41 +39,42 @@ std::optional<std::uint16_t> desktop_position(std::uint16_t position, std::int64
 
 }  // namespace
 
-OsInputInjector::OsInputInjector(std::shared_ptr<platform::Seat> seat, std::vector<DisplayInfo> displays,
+bool is_release(const wire::Input& event) {
+  return std::visit(
+      []<class Event>(const Event& specific) {
+        if constexpr (requires { specific.down; }) return !specific.down;
+        return std::same_as<Event, input::ReleaseAll>;
+      },
+      event);
+}
+
+OsInputInjector::OsInputInjector(std::shared_ptr<platform::Seat> seat, std::vector<media::DisplayInfo> displays,
                                  Permission permission)
     : seat_(std::move(seat)),
       sink_(seat_->open_input()),
       displays_(std::move(displays)),
       permission_(std::move(permission)) {}
 
-OsInputInjector::~OsInputInjector() {
-  release_all_held_input();
-}
-
-InputResult OsInputInjector::inject_permitted_input(const InputEvent& event) {
-  if (sign_in_host_mode()) follow_input_desktop(seat_->desktops());
-  if (!is_release(event) && !permission_.permit()) {
-    return tl::unexpected(OsInputError{OsInputError::Kind::permission_required});
+InputResult OsInputInjector::inject(const wire::Input& event) {
+  if (media::sign_in_host_mode()) media::follow_input_desktop(seat_->desktops());
+  if (!is_release(event)) {
+    if (!permission_.permit()) return tl::unexpected(OsInputError{OsInputError::Kind::permission_required});
+    if (*permission_.stopping) return tl::unexpected(stopped);
   }
-  return inject_input_event(event);
+  if (wire::input_event_is_invalid(event)) return tl::unexpected(unsupported);
+  return std::visit([this](const auto& specific) { return carry_out(specific); }, event);
 }
 
-InputResult OsInputInjector::inject_input_event(const InputEvent& event) {
-  if (!is_valid_input(event)) return tl::unexpected(unsupported);
-  if (*permission_.stopping && !is_release(event)) return tl::unexpected(stopped);
-  return std::visit([this](const auto& specific) { return inject(specific); }, event);
-}
-
-InputResult OsInputInjector::inject(const PointerPosition& position) {
+InputResult OsInputInjector::carry_out(const input::Pointer& position) {
   return pointed_ = point_at(position);
 }
 
-InputResult OsInputInjector::point_at(const PointerPosition& position) {
+InputResult OsInputInjector::point_at(const input::Pointer& position) {
   if (position.display >= displays_.size()) return tl::unexpected(unsupported);
-  follow_input_desktop(seat_->desktops());
-  const auto displays = list_displays(seat_->displays());
-  if (!displays) return tl::unexpected(OsInputError::failed(capture_error_text(displays.error())));
-  const auto display = current_display(*displays, displays_[position.display]);
+  media::follow_input_desktop(seat_->desktops());
+  const auto displays = media::list_displays(seat_->displays());
+  if (!displays) return tl::unexpected(OsInputError::failed(media::capture_error_text(displays.error())));
+  const auto display = media::current_display(*displays, displays_[position.display]);
   if (!display) {
     return tl::unexpected(OsInputError::failed("Input display changed; reconnect to select displays again"));
   }
@@ -86,73 +90,56 @@ InputResult OsInputInjector::point_at(const PointerPosition& position) {
   return taken_or_refused(sink_->move_pointer(*x, *y));
 }
 
-InputResult OsInputInjector::inject(const ButtonEvent& button) {
+InputResult OsInputInjector::carry_out(const input::Button& button) {
   constexpr std::array buttons = {platform::MouseButton::left, platform::MouseButton::middle,
                                   platform::MouseButton::right, platform::MouseButton::back,
                                   platform::MouseButton::forward};
   if (button.down && !pointed_) return pointed_;
-  follow_input_desktop(seat_->desktops());
-  if (!sink_->send_button(buttons[button.button - 1], button.down)) return taken_or_refused(false);
-  button.down ? (void)held_buttons_.insert(button.button) : (void)held_buttons_.erase(button.button);
-  return {};
+  media::follow_input_desktop(seat_->desktops());
+  return taken_or_refused(sink_->send_button(buttons[button.button - 1], button.down));
 }
 
-InputResult OsInputInjector::inject(const ClickEvent& click) {
-  return inject(ButtonEvent{click.button, click.down});
+InputResult OsInputInjector::carry_out(const input::ButtonClick& click) {
+  return carry_out(input::Button{click.button, click.down});
 }
 
-InputResult OsInputInjector::inject(const WheelEvent& wheel) {
+InputResult OsInputInjector::carry_out(const input::Wheel& wheel) {
   const auto turn = [this](platform::WheelAxis axis, int value) {
     if (value == 0) return true;
-    follow_input_desktop(seat_->desktops());
+    media::follow_input_desktop(seat_->desktops());
     return sink_->turn_wheel(axis, std::abs(value) < 120 ? value * 120 : value);
   };
   return taken_or_refused(turn(platform::WheelAxis::vertical, wheel.vertical) &&
                           turn(platform::WheelAxis::horizontal, wheel.horizontal));
 }
 
-InputResult OsInputInjector::inject(const KeyEvent& key) {
-  follow_input_desktop(seat_->desktops());
+InputResult OsInputInjector::carry_out(const input::Key& key) {
+  media::follow_input_desktop(seat_->desktops());
   const auto place = key_of_usage(key.usage, *sink_);
   if (!place) return tl::unexpected(unsupported);
-  if (!sink_->send_key(*place, key.down)) return taken_or_refused(false);
-  key.down ? (void)held_keys_.insert(key.usage) : (void)held_keys_.erase(key.usage);
-  return {};
+  return taken_or_refused(sink_->send_key(*place, key.down));
 }
 
-InputResult OsInputInjector::inject(const TextEvent& typed) {
-  follow_input_desktop(seat_->desktops());
+InputResult OsInputInjector::carry_out(const input::Text& typed) {
+  media::follow_input_desktop(seat_->desktops());
   const auto result = sink_->type_text(typed.text, [this] { return !*permission_.stopping; });
   if (result == platform::InputSink::Typed::stopped) return tl::unexpected(stopped);
   return taken_or_refused(result == platform::InputSink::Typed::all, 2);
 }
 
-InputResult OsInputInjector::inject(const ReleaseAll&) {
-  return release_all_held_input();
-}
-
-InputResult OsInputInjector::release_all_held_input() {
-  InputResult result;
-  const auto keep_first_failure = [&](const InputResult& released) {
-    if (result) result = released;
-  };
-  for (const std::uint16_t usage : std::set(held_keys_)) keep_first_failure(inject(KeyEvent{usage, false}));
-  for (const std::uint8_t button : std::set(held_buttons_)) keep_first_failure(inject(ButtonEvent{button, false}));
-  return result;
-}
-
 std::unique_ptr<OsInputInjector> build_os_input_injector(std::shared_ptr<platform::Seat> seat,
                                                          const std::vector<std::string>& display_ids,
                                                          OsInputInjector::Permission permission) {
-  std::vector<DisplayInfo> displays;
+  std::vector<media::DisplayInfo> displays;
   if (display_ids.size() == 1) {
-    displays.push_back(resolve_display_selection(*seat, display_ids.front()));
+    displays.push_back(media::resolve_display_selection(*seat, display_ids.front()));
     const bool is_tiny = displays.front().width < 2 || displays.front().height < 2;
     if (is_tiny) throw EngineError(os_input_error_text(unsupported));
   } else {
-    for (const std::string& id : display_ids) displays.push_back(read_display_id(id).value_or(DisplayInfo()));
+    for (const std::string& id : display_ids)
+      displays.push_back(media::read_display_id(id).value_or(media::DisplayInfo()));
   }
   return std::make_unique<OsInputInjector>(std::move(seat), std::move(displays), std::move(permission));
 }
 
-}  // namespace zelto::media
+}  // namespace zelto::host

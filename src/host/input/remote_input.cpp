@@ -1,4 +1,4 @@
-#include "host/remote_input.hpp"
+#include "host/input/remote_input.hpp"
 
 #include <algorithm>
 #include <atomic>
@@ -6,7 +6,7 @@
 #include "async/blocking.hpp"
 #include "async/race.hpp"
 #include "base/overloaded.hpp"
-#include "host/input_injector.hpp"
+#include "host/input/input_injector.hpp"
 #include "host/shown_display.hpp"
 #include "session/viewer_choices.hpp"
 
@@ -38,18 +38,18 @@ public:
   static async::Awaitable<std::shared_ptr<Hands>> open(const LiveConnection& connection, Reach reach) {
     const auto stopping = std::make_shared<std::atomic<bool>>(false);
     auto injector = co_await async::blocking(
-        [=, seat = connection.core.seat, session = connection.session]() -> std::unique_ptr<media::OsInputInjector> {
-          return media::build_os_input_injector(seat, reach, {stopping, [session] { return session->may_continue(); }});
+        [=, seat = connection.core.seat, session = connection.session]() -> std::unique_ptr<OsInputInjector> {
+          return build_os_input_injector(seat, reach, {stopping, [session] { return session->may_continue(); }});
         });
     const auto hands =
         std::make_shared<Hands>(std::move(reach), stopping, std::move(injector), connection.core.unfinished);
     const auto id = co_await hands->injector_.open_input_session(*connection.consent);
-    if (!id) throw EngineError(media::input_session_error_text(id.error()));
+    if (!id) throw EngineError(input_session_error_text(id.error()));
     hands->id_ = *id;
     co_return hands;
   }
 
-  Hands(Reach reach, std::shared_ptr<std::atomic<bool>> stopping, std::unique_ptr<media::OsInputInjector> injector,
+  Hands(Reach reach, std::shared_ptr<std::atomic<bool>> stopping, std::unique_ptr<OsInputInjector> injector,
         const async::Unfinished& unfinished)
       : reach(std::move(reach)), stopping_(std::move(stopping)), injector_(std::move(injector), unfinished) {}
   ~Hands() { *stopping_ = true; }
@@ -92,11 +92,11 @@ async::Awaitable<std::shared_ptr<Hands>> share_hands(const LiveConnection& conne
 /// Whether the computer took it. What the viewer must not even try ends the connection.
 bool is_posted(const InputSessionResult& result, bool viewer_knows_results) {
   if (result) return true;
-  const auto* const refusal = std::get_if<media::OsInputError>(&result.error());
+  const auto* const refusal = std::get_if<OsInputError>(&result.error());
   const bool is_harmless =
-      refusal != nullptr && (refusal->kind == media::OsInputError::Kind::failed ||
-                             (refusal->kind == media::OsInputError::Kind::unsupported && viewer_knows_results));
-  if (!is_harmless) throw EngineError(media::input_session_error_text(result.error()));
+      refusal != nullptr && (refusal->kind == OsInputError::Kind::failed ||
+                             (refusal->kind == OsInputError::Kind::unsupported && viewer_knows_results));
+  if (!is_harmless) throw EngineError(input_session_error_text(result.error()));
   return !viewer_knows_results;
 }
 

@@ -6,28 +6,28 @@
 
 #include "base/clock.hpp"
 #include "base/uuid.hpp"
-#include "media/input_injector.hpp"
-#include "media/press_tracker.hpp"
+#include "host/input/os_input_injector.hpp"
+#include "host/input/press_tracker.hpp"
 #include "wire/input_packet.hpp"
 #include "wire/session_consent.hpp"
 
 namespace zelto::host {
 
-using InputSessionResult = tl::expected<void, media::InputSessionError>;
+using InputSessionResult = tl::expected<void, InputSessionError>;
 
 /// The viewers whose hands are on this computer: each with the grant that it got, and with what it holds down. All of
 /// them share one keyboard and one mouse, so a key is released when the last of them lets go. Blocks, as the computer's
 /// input does.
 class InputSessions {
 public:
-  explicit InputSessions(std::unique_ptr<media::OsInputInjector> injector) : injector_(std::move(injector)) {}
+  explicit InputSessions(std::unique_ptr<OsInputInjector> injector) : injector_(std::move(injector)) {}
 
-  tl::expected<Uuid, media::InputSessionError> open(const wire::SessionConsent& grant, BootInstant now);
+  tl::expected<Uuid, InputSessionError> open(const wire::SessionConsent& grant, BootInstant now);
 
   /// The session goes on with another grant, and with what it holds.
   InputSessionResult renew(const Uuid& session, const wire::SessionConsent& grant, BootInstant now);
 
-  InputSessionResult inject(const Uuid& session, const wire::AuthenticatedPeer& sender, wire::Input input,
+  InputSessionResult inject(const Uuid& session, const wire::AuthenticatedPeer& sender, const wire::Input& event,
                             BootInstant now);
 
   /// Releases the keys of the session that repeat themselves as long as they are down.
@@ -40,16 +40,16 @@ public:
   bool revoke_all();
 
 private:
-  using Code = media::PressTracker::Code;
+  using Code = PressTracker::Code;
 
   InputSessionResult press(Code code, const Uuid& session);
   InputSessionResult release(Code code, const Uuid& session);
   InputSessionResult release_all(const Uuid& session);
-  InputSessionResult pass_on(const media::InputEvent& event);
+  InputSessionResult pass_on(const wire::Input& event);
 
-  std::unique_ptr<media::OsInputInjector> injector_;
+  std::unique_ptr<OsInputInjector> injector_;
   std::map<Uuid, wire::SessionConsent> grants_;
-  media::PressTracker tracker_;
+  PressTracker tracker_;
 };
 
 }  // namespace zelto::host
