@@ -19,11 +19,13 @@ bool is_due(const AccountState& state, std::uint64_t now) {
   return state.phase == Phase::error || now >= state.refresh_time || now >= state.authorization_expiry;
 }
 
-/// Tells that the service is out of reach. False when the sign-in does not wait for it.
+/// Tells that the service is out of reach. False when the sign-in does not wait for it: that of a person who does not
+/// stay signed in only lasts as long as its token, and until then there is nothing to tell.
 async::Awaitable<bool> wait_for_service(std::shared_ptr<Account> account, std::uint64_t generation, Phase phase,
                                         std::string message) {
   const auto state = co_await account->state.lock();
-  if (state->generation != generation || state->remembered_generation != generation) co_return false;
+  if (state->generation != generation) co_return false;
+  if (state->remembered_generation != generation) co_return account->clock.unix_now() < state->authorization_expiry;
   state->phase = phase;
   state->message = std::move(message);
   state->account.reset();

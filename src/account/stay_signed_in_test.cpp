@@ -30,6 +30,12 @@ protected:
     while (!is_asked()) std::this_thread::sleep_for(1ms);
   }
 
+  /// The service fails that many requests.
+  Duration renew_without_service(int requests) {
+    services_.control("fault", json::object({{"times", requests}, {"unheard", true}, {"status", 503}}));
+    return renew();
+  }
+
   bool is_restored() { return run(remembered_sign_in_flag(account_)); }
 };
 
@@ -150,10 +156,6 @@ TEST_F(StaySignedIn, ends_at_once_when_it_would_go_on_for_somebody_else) {
 
 TEST_F(StaySignedIn, outlasts_almost_a_minute_without_a_service) {
   sign_in("max@example.com");
-  const auto renew_without_service = [&](int requests) {
-    services_.control("fault", json::object({{"times", requests}, {"unheard", true}, {"status", 503}}));
-    return renew();
-  };
   EXPECT_GT(renew_without_service(14), 50s);
   EXPECT_EQ(told(), verified);
   const ProtectedOperation registration{.kind = ProtectedOperation::Kind::session};
@@ -176,6 +178,25 @@ TEST_F(StaySignedIn, outlasts_almost_a_minute_without_a_service) {
   start();
   settle();
   EXPECT_EQ(told(), verified);
+}
+
+TEST_F(StaySignedIn, who_does_not_stay_goes_on_until_the_sign_in_expires) {
+  sign_in("max@example.com");
+  run(set_stay_signed_in(account_, false));
+  const ProtectedOperation registration{.kind = ProtectedOperation::Kind::session};
+  const auto let_expire_in_five_minutes = [&](AccountState& state) {
+    state.authorization_expiry = account_unix_time_now(account_->clock) + 300;
+  };
+  change_state([&](AccountState& state) { register_account_operation(state.operations, registration); });
+  change_state(let_expire_in_five_minutes);
+  EXPECT_GT(renew_without_service(23), 80s);
+  EXPECT_EQ(told(), verified);
+  EXPECT_FALSE(registration.stop.is_raised());
+
+  change_state(let_expire_in_five_minutes);
+  EXPECT_GT(renew_without_service(1000), 290s);
+  EXPECT_EQ(told(), "error: Identity request was denied (HTTP 503)");
+  EXPECT_TRUE(registration.stop.is_raised());
 }
 
 TEST_F(StaySignedIn, a_start_waits_as_long_as_it_takes_for_the_service) {
