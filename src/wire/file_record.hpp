@@ -20,7 +20,7 @@ inline constexpr std::size_t largest_file_record = 3029;
 /// What the two sides of a file transfer tell each other. Each record names its transfer.
 namespace file {
 
-/// The sender proposes a file, and once more after each new connection.
+/// The sender proposes a file, and once more whenever another connection carries it.
 struct Offer {
   std::uint64_t size = 0;
   std::string_view name;

@@ -29,7 +29,7 @@ struct FileLink {
   session::SealedChannel channel;
 };
 
-/// Goes on until another connection takes over, or throws.
+/// Goes on until the owner gives this connection up, or throws.
 async::Awaitable<> send_records(std::shared_ptr<FileLink> link, async::QueueReceiver<SecretBytes> records) {
   while (const auto record = co_await records.receive()) {
     async::Sent sent;
@@ -57,7 +57,7 @@ async::Awaitable<> receive_records(std::shared_ptr<FileLink> link, std::uint64_t
   }
 }
 
-/// Goes on until another connection takes over, or throws.
+/// Goes on until the owner gives this connection up, or throws.
 async::Awaitable<> carry_records(LiveConnection connection, std::shared_ptr<FileOwnerHandle> owner,
                                  rtc::DataChannel channel) {
   require(session::is_session_channel(channel.settings(), channel_label), "Unexpected file channel configuration");

@@ -86,5 +86,16 @@ TEST_F(FileChannel, carries_many_small_files_beside_a_large_one) {
   EXPECT_EQ(names_in(home_ / "host").size(), 300u);
 }
 
+TEST_F(FileChannel, goes_back_to_the_connection_before_when_a_new_one_fails) {
+  const Connection first = connect();
+  ASSERT_TRUE(is_connected());
+  const Connection failing = connect();
+  ASSERT_TRUE(cross("before", std::string(5'000'000, 'x'), true));
+  computers.cut(failing);
+  EXPECT_TRUE(is_connected());
+  EXPECT_TRUE(cross("after", std::string(5'000'000, 'y'), true));
+  EXPECT_TRUE(cross("back", "z", false));
+}
+
 }  // namespace
 }  // namespace zelto::features

@@ -29,7 +29,7 @@ file_command::Answer outcome_of(Work work) {
 }  // namespace
 
 FileOwner::FileOwner(std::shared_ptr<FileOwnerHandle> handle, async::Unfinished::Work unfinished)
-    : handle_(std::move(handle)), receiver_(output_, [handle = handle_, unfinished = std::move(unfinished)] {
+    : handle_(std::move(handle)), receiver_(answers_, [handle = handle_, unfinished = std::move(unfinished)] {
         return handle->permission_is_active();
       }) {}
 
@@ -38,15 +38,39 @@ FileOwner::~FileOwner() {
 }
 
 template <class Work>
-void FileOwner::talk(Work work) {
-  if (const auto outcome = outcome_of(work); !outcome) pause(outcome.error().what());
+void FileOwner::talk(std::uint64_t generation, Work work) {
+  if (const auto outcome = outcome_of(work); !outcome) give_up(generation, outcome.error().what());
 }
 
-void FileOwner::pause(std::string_view reason) {
-  output_.disconnect();
-  sender_.pause();
-  receiver_.pause();
-  message_ = fmt::format("{}. Renew the connection to resume the same accepted transfer.", reason);
+void FileOwner::give_up(std::uint64_t generation, std::string_view reason) {
+  transports_.erase(generation);
+  if (offers_.generation() == generation) {
+    offers_.disconnect();
+    sender_.pause();
+    message_ = fmt::format("{}. Renew the connection to resume the same accepted transfer.", reason);
+  }
+  if (answers_.generation() == generation) {
+    answers_.disconnect();
+    receiver_.pause();
+  }
+}
+
+/// A new connection that fails leaves the one before, where both sides then offer their files again.
+void FileOwner::choose_transports(Instant now) {
+  for (const auto& [generation, records] : std::map(transports_)) {
+    if (records.is_closed()) give_up(generation, "File transport is reconnecting");
+  }
+  if (transports_.empty()) return;
+  const auto [newest, records] = *transports_.rbegin();
+  if (!answers_.is_connected()) {
+    answers_.connect(newest, records);
+    receiver_.resume(now);
+    if (auto offer = std::exchange(early_offer_, std::nullopt)) perform(std::move(*offer), now);
+  }
+  if (offers_.generation() == newest) return;
+  offers_.connect(newest, records);
+  message_ = "Encrypted file channel connected";
+  talk(newest, [&] { sender_.propose(now); });
 }
 
 void FileOwner::take(FileOwnerCommand command, Instant now) {
@@ -54,39 +78,54 @@ void FileOwner::take(FileOwnerCommand command, Instant now) {
 }
 
 void FileOwner::take_saved(std::optional<FileReceiver::Saved> saved) {
-  talk([&] { receiver_.on_saved(std::move(saved)); });
+  talk(answers_.generation(), [&] { receiver_.on_saved(std::move(saved)); });
 }
 
 void FileOwner::perform(file_command::AttachTransport command, Instant now) {
-  if (command.generation < generation_) return;
-  generation_ = command.generation;
-  output_.connect(std::move(command.records));
-  message_ = "Encrypted file channel connected";
-  receiver_.resume(now);
-  talk([&] { sender_.propose(now); });
+  transports_.emplace(command.generation, std::move(command.records));
+  choose_transports(now);
 }
 
 void FileOwner::perform(file_command::TransportFailed command, Instant /*now*/) {
-  if (output_.is_connected() && !output_.is_closed()) return;  // another one works
+  if (offers_.is_connected() && !offers_.is_closed()) return;  // another one works
   message_ = fmt::format("{}. Renew the connection to resume file transfer.", command.message);
 }
 
 void FileOwner::perform(file_command::RecordReceived command, Instant now) {
-  if (command.generation != generation_ || !output_.is_connected()) return;
-  talk([&] { read(require(wire::decode_file_record(command.record), invalid_file_transfer), now); });
+  const auto transport = transports_.find(command.generation);
+  if (transport == transports_.end()) return;
+  talk(command.generation, [&] {
+    const auto record = require(wire::decode_file_record(command.record), invalid_file_transfer);
+    if (std::holds_alternative<file::Offer>(record.message)) {
+      if (command.generation < answers_.generation()) return void(early_offer_ = std::move(command));
+      answers_.connect(transport->first, transport->second);
+    }
+    read(record, command.generation, now);
+  });
 }
 
-void FileOwner::read(const wire::FileRecord& record, Instant now) {
+void FileOwner::read(const wire::FileRecord& record, std::uint64_t generation, Instant now) {
   const Uuid& id = record.transfer;
+  const bool is_answer = generation == offers_.generation(), is_offered = generation == answers_.generation();
   std::visit(Overloaded{
                  [&](const file::Offer& offer) {
-                   sender_.sends(id) ? output_.send(id, file::Decline{}) : receiver_.on(id, offer, now);
+                   sender_.sends(id) ? answers_.send(id, file::Decline{}) : receiver_.on(id, offer, now);
                  },
-                 [&](const file::Accept& accept) { sender_.on(id, accept, now); },
-                 [&](const file::Data& data) { receiver_.on(id, data, now); },
-                 [&](const file::Digest& digest) { receiver_.on(id, digest, now); },
-                 [&](const file::Ack& ack) { sender_.on(id, ack, now); },
-                 [&](const file::Confirm& confirm) { sender_.on(id, confirm); },
+                 [&](const file::Accept& accept) {
+                   if (is_answer) sender_.on(id, accept, now);
+                 },
+                 [&](const file::Data& data) {
+                   if (is_offered) receiver_.on(id, data, now);
+                 },
+                 [&](const file::Digest& digest) {
+                   if (is_offered) receiver_.on(id, digest, now);
+                 },
+                 [&](const file::Ack& ack) {
+                   if (is_answer) sender_.on(id, ack, now);
+                 },
+                 [&](const file::Confirm& confirm) {
+                   if (is_answer) sender_.on(id, confirm);
+                 },
                  [&](const auto& /*decline or cancel*/) {
                    sender_.on_end(id);
                    receiver_.on_end(id);
@@ -97,24 +136,24 @@ void FileOwner::read(const wire::FileRecord& record, Instant now) {
 
 void FileOwner::perform(file_command::SendFile command, Instant now) {
   const auto outcome = outcome_of([&] { sender_.begin(command.path, now); });
-  if (outcome) talk([&] { sender_.propose(now); });
+  if (outcome) talk(offers_.generation(), [&] { sender_.propose(now); });
   proceed(now);
   command.answer.send(outcome);
 }
 
 void FileOwner::perform(file_command::AcceptOffer command, Instant now) {
   const auto outcome = outcome_of([&] { receiver_.accept(command.transfer, command.destination, now); });
-  if (outcome) talk([&] { receiver_.request_content(now); });
+  if (outcome) talk(answers_.generation(), [&] { receiver_.request_content(now); });
   proceed(now);
   command.answer.send(outcome);
 }
 
 void FileOwner::proceed(Instant now) {
-  if (output_.is_connected() && output_.is_closed()) pause("File transport is reconnecting");
+  choose_transports(now);
   receiver_.proceed(now);
   needs_room_ = false;
-  talk([&] { needs_room_ = !sender_.proceed(now); });
-  handle_->show({.connected = output_.is_connected(),
+  talk(offers_.generation(), [&] { needs_room_ = !sender_.proceed(now); });
+  handle_->show({.connected = offers_.is_connected(),
                  .message = receiver_.must_clean_up()
                                 ? "Private partial-file cleanup is pending; checking local storage again"
                                 : message_,
@@ -131,7 +170,9 @@ Instant FileOwner::next_look(Instant now) const {
 }
 
 bool FileOwner::clear_up(Instant now) {
-  output_.disconnect();
+  transports_.clear();
+  offers_.disconnect();
+  answers_.disconnect();
   receiver_.stop();
   receiver_.proceed(now);
   return !receiver_.must_clean_up() && !receiver_.saving();

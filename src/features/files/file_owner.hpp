@@ -1,5 +1,6 @@
 #pragma once
 
+#include <map>
 #include <memory>
 #include <string>
 
@@ -30,7 +31,7 @@ public:
   /// A source, while a file is being saved.
   async::Answer<FileReceiver::Saved>& saving() { return receiver_.saving(); }
   /// A source, when the transport ends, or has the room that was missing.
-  auto transport_change() const { return output_.change(needs_room_); }
+  auto transport_change() const { return offers_.change(needs_room_); }
 
   /// The session is over. True when nothing is left of its files.
   bool clear_up(Instant now);
@@ -42,18 +43,24 @@ private:
   void perform(file_command::SendFile command, Instant now);
   void perform(file_command::AcceptOffer command, Instant now);
   void perform(file_command::CancelTransfer /*command*/, Instant /*now*/) {}
-  void read(const wire::FileRecord& record, Instant now);
+  void read(const wire::FileRecord& record, std::uint64_t generation, Instant now);
 
-  /// Does something on the present transport, and gives that up when it fails.
+  /// Does something on a transport, and gives that up when it fails.
   template <class Work>
-  void talk(Work work);
-  void pause(std::string_view reason);
+  void talk(std::uint64_t generation, Work work);
+  void give_up(std::uint64_t generation, std::string_view reason);
+  void choose_transports(Instant now);
 
   const std::shared_ptr<FileOwnerHandle> handle_;
-  FileRecordOutput output_;
-  FileSender sender_{output_};
+  std::map<std::uint64_t, FileRecordOutput::Transport> transports_;  // by generation
+
+  // Our file goes by the newest transport. The other side gets its answers where it offered its own; when it offers by
+  // an older one it has gone back to that, and we follow once the newer one ends here, too.
+  FileRecordOutput offers_, answers_;
+  std::optional<file_command::RecordReceived> early_offer_;
+
+  FileSender sender_{offers_};
   FileReceiver receiver_;
-  std::uint64_t generation_ = 0;  // of the transport
   std::string message_;
   bool needs_room_ = false;
 };

@@ -18,7 +18,7 @@ namespace file_command {
 
 using Answer = tl::expected<void, EngineError>;
 
-/// A connection offers to carry records. Each new one has a higher number and takes over.
+/// A connection offers to carry records. Each new one has a higher number and takes over, for as long as it works.
 struct AttachTransport {
   async::QueueSender<SecretBytes> records;
   std::uint64_t generation = 0;

@@ -13,8 +13,8 @@
 
 namespace zelto::features {
 
-/// How a connection carries records for a file owner: what waits here goes to the other computer. It ends when another
-/// connection takes over.
+/// How a connection carries records for a file owner: what waits here goes to the other computer. It ends when the
+/// owner gives the connection up.
 struct FileTransportAttachment {
   async::QueueReceiver<SecretBytes> records;
   std::uint64_t generation = 0;

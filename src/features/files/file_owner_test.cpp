@@ -23,17 +23,29 @@ struct Computer {
       std::make_shared<FileOwnerHandle>(new_session({}), async::make_queue<FileOwnerCommand>(1).sender);
   async::Unfinished unfinished;
   FileOwner owner{handle, unfinished.begin()};
-  async::QueueReceiver<SecretBytes> records;
-  std::uint64_t generation = 0;
+  async::QueueReceiver<SecretBytes> records, older_records;  // of the connection before, while there are two
+  std::uint64_t generation = 0, older_generation = 0, last_generation = 0;
 
   void connect(Instant now) {
     auto queue = async::make_queue<SecretBytes>(FileRecordOutput::capacity);
     records = std::move(queue.receiver);
-    owner.take(file_command::AttachTransport{std::move(queue.sender), ++generation}, now);
+    generation = ++last_generation;
+    owner.take(file_command::AttachTransport{std::move(queue.sender), generation}, now);
     owner.proceed(now);
   }
-  void receive(SecretBytes record, Instant now) {
-    owner.take(file_command::RecordReceived{std::move(record), generation}, now);
+  void renew(Instant now) {
+    older_records = std::move(records);
+    older_generation = generation;
+    connect(now);
+  }
+  void go_back(Instant now) {
+    records = std::move(older_records);
+    generation = older_generation;
+    owner.proceed(now);
+  }
+  void receive(SecretBytes record, Instant now) { receive(std::move(record), now, generation); }
+  void receive(SecretBytes record, Instant now, std::uint64_t by) {
+    owner.take(file_command::RecordReceived{std::move(record), by}, now);
     owner.proceed(now);
   }
   void receive(const Uuid& id, const file::Message& message, Instant now) {
@@ -82,6 +94,10 @@ protected:
     }
   }
 
+  /// A new connection begins beside the old one, or fails. Each side notices some time after the other.
+  void renew(std::same_as<Computer> auto&... computers) { (..., (computers.renew(now), step(), step(), step())); }
+  void go_back(std::same_as<Computer> auto&... computers) { (..., (computers.go_back(now), step(), step(), step())); }
+
   /// What was under way on the last connection.
   static void lose(Computer& computer) {
     while (computer.records.try_take().value_or(std::nullopt)) continue;
@@ -103,10 +119,8 @@ protected:
   bool step() {
     now += 1ms;
     for (const auto [from, to] : {std::pair(&sender, &receiver), std::pair(&receiver, &sender)}) {
-      auto record = from->records ? from->records.try_take() : std::nullopt;
-      if (!record || !*record) continue;
-      to->receive(std::move(**record), now);
-      return true;
+      if (pass(from->records, from->generation, *to)) return true;
+      if (pass(from->older_records, from->older_generation, *to)) return true;
     }
     for (Computer* computer : {&sender, &receiver}) {
       if (!computer->owner.saving()) continue;
@@ -115,6 +129,13 @@ protected:
       return true;
     }
     return false;
+  }
+  bool pass(async::QueueReceiver<SecretBytes>& records, std::uint64_t generation, Computer& to) const {
+    if (!records || generation > to.last_generation) return false;
+    auto record = records.try_take();
+    if (!record || !*record) return false;
+    to.receive(std::move(**record), now, generation);
+    return true;
   }
   static std::optional<FileReceiver::Saved> wait_for(async::Answer<FileReceiver::Saved>& saving) {
     while (true) {
@@ -193,6 +214,13 @@ TEST_F(Files, survive_everything_at_every_step) {
        true},
       {"receiver is there first", [&] { receiver.connect(now), lose(sender), sender.connect(now); }, true},
       {"sender is there first", [&] { sender.connect(now), lose(receiver), receiver.connect(now); }, true},
+      {"new connection fails", [&] { renew(sender, receiver), go_back(sender, receiver); }, true},
+      {"new connection fails, as the receiver sees first", [&] { renew(receiver, sender), go_back(receiver, sender); },
+       true},
+      {"new connection reaches only the sender", [&] { renew(sender), go_back(sender), ++receiver.last_generation; },
+       true},
+      {"new connection reaches only the receiver",
+       [&] { renew(receiver), go_back(receiver), ++sender.last_generation; }, true},
       {"source changes", [&] { std::ofstream(home_ / "file", std::ios::app) << "more"; }, false},
       {"disk is full", [&] { limit_files(2000); }, false},
       {"sender cancels", [&] { cancel(sender, sender.status().outgoing); }, false},

@@ -162,9 +162,10 @@ void FileReceiver::on(const Uuid& id, const file::Offer& offer, Instant now) {
   request_content(now);
 }
 
-/// False for a file that is over already. Any other one is a reason to stop listening.
+/// False for a file that is over already, and for what was sent before the latest offer. Any other one is a reason to
+/// stop listening.
 bool FileReceiver::knows(const Uuid& id, const char* sentence) const {
-  if (receives(id)) return true;
+  if (receives(id)) return is_offered_;
   require(ended_.find(id, &Ended::id) != nullptr, sentence);
   return false;
 }

@@ -137,7 +137,7 @@ void FileSender::on(const Uuid& id, const file::Accept& accept, Instant now) {
 
 void FileSender::on(const Uuid& id, const file::Ack& ack, Instant now) {
   if (!knows(id, "Unexpected file acknowledgment")) return;
-  require(work_->is_accepted, "Unexpected file acknowledgment");
+  if (!work_->is_accepted) return;  // it is about what was sent before the latest offer
   auto& checkpoints = work_->checkpoints;
   const auto found = std::ranges::find(checkpoints, ack.stored, &TransferState::accepted);
   require(found != checkpoints.end(), "File acknowledgment is outside the transmitted window");

@@ -14,8 +14,13 @@ public:
   static constexpr std::size_t capacity = 40;  // of a transport
 
   bool is_connected() const { return static_cast<bool>(transport_); }
-  void connect(Transport transport) { transport_ = std::move(transport); }
-  void disconnect() { transport_ = {}; }
+  /// Zero without a transport.
+  std::uint64_t generation() const { return generation_; }
+  void connect(std::uint64_t generation, Transport transport) {
+    generation_ = generation;
+    transport_ = std::move(transport);
+  }
+  void disconnect() { connect(0, {}); }
 
   /// Throws an `EngineError`. After that the transport is of no use.
   void send(const Uuid& transfer, const wire::file::Message& message) const {
@@ -42,6 +47,7 @@ public:
   auto change(bool wants_room) const { return transport_.room_for(wants_room ? places_for_others + 1 : capacity + 1); }
 
 private:
+  std::uint64_t generation_ = 0;
   Transport transport_;
 };
 
