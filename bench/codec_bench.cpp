@@ -5,8 +5,8 @@
 #include "media/change_detector.hpp"
 #include "media/color_picture.hpp"
 #include "media/decoder_software.hpp"
+#include "media/encoder_pictures_test.hpp"
 #include "media/encoder_software.hpp"
-#include "media/encoder_test_pictures.hpp"
 
 using namespace zelto::media;
 

@@ -17,7 +17,7 @@
 #include "async/runtime.hpp"
 #include "features/chat/chat.hpp"
 #include "features/chat/chat_task.hpp"
-#include "features/connection_end.hpp"
+#include "features/connection_end_test.hpp"
 #include "features/files/file_channel.hpp"
 #include "features/files/file_owner_registry.hpp"
 #include "peer_process.hpp"

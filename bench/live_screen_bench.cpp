@@ -9,7 +9,7 @@
 
 #include "async/runtime.hpp"
 #include "media/display_selection.hpp"
-#include "media/encoder_test_pictures.hpp"
+#include "media/encoder_pictures_test.hpp"
 #include "media/screen_encoder.hpp"
 #include "platform/linux/x11_seat.hpp"
 #include "platform/scripted/virtual_server.hpp"

@@ -4,7 +4,7 @@
 
 #include <fmt/format.h>
 
-#include "rtc/sctp/association_pair.hpp"
+#include "rtc/sctp/association_pair_test.hpp"
 
 namespace {
 

@@ -3,7 +3,7 @@
 
 #include <cstring>
 
-#include "session/video_delivery.hpp"
+#include "session/video/video_delivery.hpp"
 
 using namespace zelto;
 using namespace zelto::session;

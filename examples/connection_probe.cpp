@@ -21,7 +21,7 @@
 #include "base/json.hpp"
 #include "base/product.hpp"
 #include "net/http_client.hpp"
-#include "registration/device_login.hpp"
+#include "registration/computer/device_login.hpp"
 #include "wire/device_proof.hpp"
 #include "wire/record_keys.hpp"
 #include "wire/signed_bytes.hpp"

@@ -8,7 +8,7 @@
 #include <vector>
 
 #include "base/error.hpp"
-#include "rtc/turn_server_process.hpp"
+#include "rtc/turn_server_process_test.hpp"
 #include "screen_link/link.hpp"
 #include "screen_link/own_process.hpp"
 #include "screen_link/programs.hpp"

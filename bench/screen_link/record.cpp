@@ -12,7 +12,7 @@
 
 #include "base/error.hpp"
 #include "features/recording/recording_writer.hpp"
-#include "peer/session/played_session.hpp"
+#include "peer/session/played_session_test.hpp"
 #include "platform/scripted/watcher_window.hpp"
 #include "screen_link/own_process.hpp"
 #include "screen_link/programs.hpp"

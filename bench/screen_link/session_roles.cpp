@@ -7,14 +7,14 @@
 #include "async/blocking.hpp"
 #include "async/task.hpp"
 #include "base/error.hpp"
-#include "peer/session/played_engine.hpp"
+#include "peer/session/played_engine_test.hpp"
 #include "screen_link/introduction.hpp"
 #include "screen_link/picture_record.hpp"
 #include "screen_link/relay.hpp"
 #include "screen_link/roles.hpp"
 #include "screen_link/time_mark.hpp"
 #include "screen_link/witness.hpp"
-#include "session/next_video.hpp"
+#include "session/requests/next_video.hpp"
 
 namespace zelto::screen_link {
 namespace {

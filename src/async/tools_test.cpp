@@ -9,7 +9,7 @@
 #include "async/broadcast.hpp"
 #include "async/cell.hpp"
 #include "async/clock.hpp"
-#include "async/inherited_sockets.hpp"
+#include "async/inherited_sockets_test.hpp"
 #include "async/mutex.hpp"
 #include "async/notifier.hpp"
 #include "async/one_shot.hpp"

@@ -10,8 +10,8 @@
 #include "base/json.hpp"
 #include "base/secret.hpp"
 #include "base/uuid.hpp"
-#include "session/decision.hpp"
 #include "session/registration_ref.hpp"
+#include "session/requests/decision.hpp"
 #include "wire/drawing_message.hpp"
 
 namespace zelto::commands {

@@ -1,6 +1,6 @@
 #include "commands/families.hpp"
 #include "features/chat/chat.hpp"
-#include "session/session_lookup.hpp"
+#include "session/requests/session_lookup.hpp"
 
 namespace zelto::commands {
 namespace {

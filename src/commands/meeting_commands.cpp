@@ -7,7 +7,7 @@
 #include "commands/asking_person.hpp"
 #include "commands/families.hpp"
 #include "net/http_client.hpp"
-#include "session/meeting_room.hpp"
+#include "session/requests/meeting_room.hpp"
 
 namespace zelto::commands {
 namespace {

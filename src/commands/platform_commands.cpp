@@ -11,7 +11,7 @@
 #include "features/printing/received_print_job.hpp"
 #include "host/wake_on_lan.hpp"
 #include "media/display_selection.hpp"
-#include "session/status_snapshot.hpp"
+#include "session/view/status_snapshot.hpp"
 
 namespace zelto::commands {
 namespace {

@@ -3,7 +3,7 @@
 #include "async/blocking.hpp"
 #include "commands/families.hpp"
 #include "features/recording/recording_writer.hpp"
-#include "session/session_lookup.hpp"
+#include "session/requests/session_lookup.hpp"
 
 namespace zelto::commands {
 namespace {

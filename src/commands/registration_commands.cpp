@@ -5,9 +5,9 @@
 #include "base/text.hpp"
 #include "commands/families.hpp"
 #include "platform/computer_name.hpp"
+#include "registration/computer/rapid_assist.hpp"
 #include "registration/going_offline.hpp"
 #include "registration/going_online.hpp"
-#include "registration/rapid_assist.hpp"
 
 namespace zelto::commands {
 namespace {

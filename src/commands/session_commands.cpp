@@ -1,13 +1,13 @@
 #include "commands/families.hpp"
-#include "session/clipboard_delivery.hpp"
-#include "session/colleagues.hpp"
-#include "session/drawing_delivery.hpp"
-#include "session/invitation_answer.hpp"
-#include "session/service_questions.hpp"
-#include "session/session_requests.hpp"
-#include "session/status_snapshot.hpp"
-#include "session/stop_session.hpp"
-#include "session/unattended_sharing.hpp"
+#include "session/requests/clipboard_delivery.hpp"
+#include "session/requests/colleagues.hpp"
+#include "session/requests/drawing_delivery.hpp"
+#include "session/requests/invitation_answer.hpp"
+#include "session/requests/service_questions.hpp"
+#include "session/requests/session_requests.hpp"
+#include "session/requests/stop_session.hpp"
+#include "session/requests/unattended_sharing.hpp"
+#include "session/view/status_snapshot.hpp"
 
 namespace zelto::commands {
 namespace {

@@ -1,6 +1,6 @@
 #include <fmt/format.h>
 
-#include "engine/test_engine.hpp"
+#include "engine/engine_test.hpp"
 #include "features/chat/chat.hpp"
 
 namespace zelto::engine {

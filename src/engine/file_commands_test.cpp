@@ -2,7 +2,7 @@
 
 #include <fstream>
 
-#include "engine/test_engine.hpp"
+#include "engine/engine_test.hpp"
 #include "features/files/file_owner_registry.hpp"
 #include "features/files/record_output.hpp"
 #include "support/own_home.hpp"

@@ -2,7 +2,7 @@
 
 #include <thread>
 
-#include "engine/test_engine.hpp"
+#include "engine/engine_test.hpp"
 
 namespace zelto::engine {
 namespace {

@@ -1,6 +1,6 @@
 #include <fmt/format.h>
 
-#include "engine/test_engine.hpp"
+#include "engine/engine_test.hpp"
 #include "features/recording/recording_writer.hpp"
 #include "support/own_home.hpp"
 

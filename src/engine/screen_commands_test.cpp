@@ -1,4 +1,4 @@
-#include "engine/test_engine.hpp"
+#include "engine/engine_test.hpp"
 #include "platform/linux/x11_connection.hpp"
 #include "platform/scripted/virtual_server.hpp"
 

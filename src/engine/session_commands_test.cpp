@@ -1,11 +1,11 @@
 #include <fmt/format.h>
 
-#include "engine/test_engine.hpp"
+#include "engine/engine_test.hpp"
 #include "media/display_selection.hpp"
 #include "platform/scripted/virtual_server.hpp"
 #include "platform/seat.hpp"
-#include "session/post_command.hpp"
-#include "session/unattended_off.hpp"
+#include "session/requests/post_command.hpp"
+#include "session/requests/unattended_off.hpp"
 
 namespace zelto::engine {
 namespace {

@@ -2,9 +2,9 @@
 
 #include <thread>
 
-#include "engine/test_engine.hpp"
+#include "engine/engine_test.hpp"
 #include "platform/session_marker.hpp"
-#include "session/status_snapshot.hpp"
+#include "session/view/status_snapshot.hpp"
 
 namespace zelto::engine {
 namespace {

@@ -1,7 +1,7 @@
 #include <cstring>
 #include <thread>
 
-#include "engine/test_engine.hpp"
+#include "engine/engine_test.hpp"
 
 namespace zelto::engine {
 namespace {

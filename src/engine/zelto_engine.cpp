@@ -8,8 +8,8 @@
 #include "peer/session/peer_connections.hpp"
 #include "platform/log.hpp"
 #include "registration/going_offline.hpp"
-#include "session/input_delivery.hpp"
-#include "session/next_video.hpp"
+#include "session/requests/input_delivery.hpp"
+#include "session/requests/next_video.hpp"
 #include "upkeep/agent_commands.hpp"
 
 namespace zelto::engine {

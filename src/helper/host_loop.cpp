@@ -14,8 +14,8 @@
 #include "platform/signin_files.hpp"
 #include "registration/going_offline.hpp"
 #include "registration/going_online.hpp"
-#include "session/status_snapshot.hpp"
 #include "session/update_gate.hpp"
+#include "session/view/status_snapshot.hpp"
 
 namespace zelto::helper {
 namespace {

@@ -1,7 +1,7 @@
 #include "host/shown_display.hpp"
 
 #include "media/session_mirror.hpp"
-#include "session/viewer_choices.hpp"
+#include "session/connection/viewer_choices.hpp"
 
 namespace zelto::host {
 

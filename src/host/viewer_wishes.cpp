@@ -5,11 +5,11 @@
 #include <mutex>
 #include <optional>
 
+#include "async/owner_thread.hpp"
 #include "base/text.hpp"
 #include "host/host_actions.hpp"
-#include "session/meeting_room.hpp"
-#include "session/owner_thread.hpp"
-#include "session/viewer_choices.hpp"
+#include "session/connection/viewer_choices.hpp"
+#include "session/requests/meeting_room.hpp"
 
 namespace zelto::host {
 namespace {
@@ -49,7 +49,7 @@ private:
   }
 
   std::mutex mutex_;
-  std::optional<session::OwnerThread> keeper_;
+  std::optional<async::OwnerThread> keeper_;
 };
 
 /// From two numbers with a comma between them. Anything else is no place.

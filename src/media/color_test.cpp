@@ -1,7 +1,7 @@
 #include <gtest/gtest.h>
 
 #include "media/color_picture.hpp"
-#include "media/encoder_test_pictures.hpp"
+#include "media/encoder_pictures_test.hpp"
 
 namespace zelto::media {
 namespace {

@@ -6,8 +6,8 @@
 #include <cstdlib>
 #include <deque>
 
+#include "media/encoder_pictures_test.hpp"
 #include "media/encoder_software.hpp"
-#include "media/encoder_test_pictures.hpp"
 
 namespace zelto::media {
 namespace {

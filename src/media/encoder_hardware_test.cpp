@@ -3,7 +3,7 @@
 #include <cstdlib>
 
 #include "media/encoder.hpp"
-#include "media/encoder_test_pictures.hpp"
+#include "media/encoder_pictures_test.hpp"
 #include "platform/scripted/scripted_codecs.hpp"
 
 namespace zelto::media {

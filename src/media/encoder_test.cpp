@@ -7,7 +7,7 @@
 #include <fstream>
 
 #include "media/decoder.hpp"
-#include "media/encoder_test_pictures.hpp"
+#include "media/encoder_pictures_test.hpp"
 #include "media/h264_access_unit.hpp"
 
 namespace zelto::media {

@@ -1,7 +1,7 @@
 #include <gtest/gtest.h>
 
+#include "media/encoder_pictures_test.hpp"
 #include "media/encoder_software.hpp"
-#include "media/encoder_test_pictures.hpp"
 #include "media/h264_access_unit.hpp"
 #include "media/h264_sps.hpp"
 

@@ -4,8 +4,8 @@
 
 #include <fstream>
 
+#include "media/encoder_pictures_test.hpp"
 #include "media/encoder_software.hpp"
-#include "media/encoder_test_pictures.hpp"
 #include "media/h264_access_unit.hpp"
 #include "support/own_home.hpp"
 #include "support/played_film.hpp"

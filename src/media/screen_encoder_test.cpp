@@ -6,7 +6,7 @@
 
 #include "async/runtime.hpp"
 #include "base/error.hpp"
-#include "media/encoder_test_pictures.hpp"
+#include "media/encoder_pictures_test.hpp"
 #include "platform/scripted/scripted_codecs.hpp"
 
 namespace zelto::media {

@@ -6,7 +6,7 @@
 
 #include <vector>
 
-#include "async/inherited_sockets.hpp"
+#include "async/inherited_sockets_test.hpp"
 #include "async/runtime.hpp"
 #include "async/within.hpp"
 

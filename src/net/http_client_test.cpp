@@ -11,7 +11,7 @@
 #include <fstream>
 #include <thread>
 
-#include "async/inherited_sockets.hpp"
+#include "async/inherited_sockets_test.hpp"
 #include "support/local_services.hpp"
 
 namespace zelto::net {

@@ -11,10 +11,10 @@
 #include "backend/service_config.hpp"
 #include "base/encoding.hpp"
 #include "media/display_selection.hpp"
-#include "registration/account_identity.hpp"
+#include "registration/computer/account_identity.hpp"
 #include "registration/going_offline.hpp"
 #include "registration/supervisor.hpp"
-#include "session/unattended_off.hpp"
+#include "session/requests/unattended_off.hpp"
 
 namespace zelto::registration {
 namespace {

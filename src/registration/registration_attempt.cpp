@@ -2,8 +2,8 @@
 
 #include "async/task.hpp"
 #include "platform/log.hpp"
-#include "registration/authorization_watchdog.hpp"
-#include "registration/device_enrollment.hpp"
+#include "registration/computer/authorization_watchdog.hpp"
+#include "registration/computer/device_enrollment.hpp"
 #include "registration/run_registration.hpp"
 
 namespace zelto::registration {

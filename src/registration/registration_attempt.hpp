@@ -6,7 +6,7 @@
 #include "async/queue.hpp"
 #include "base/session_error.hpp"
 #include "registration/registration.hpp"
-#include "registration/session_line.hpp"
+#include "registration/sessions/session_line.hpp"
 
 namespace zelto::registration {
 

@@ -3,7 +3,7 @@
 #include <variant>
 
 #include "backend/enrollment.hpp"
-#include "session/engine_status.hpp"
+#include "session/view/engine_status.hpp"
 
 namespace zelto::registration {
 

@@ -7,18 +7,18 @@
 #include <vector>
 
 #include "account/account_authorization.hpp"
-#include "registration/errands.hpp"
-#include "registration/open_requests.hpp"
-#include "registration/prepared_transports.hpp"
-#include "registration/recent_ids.hpp"
+#include "registration/computer/service_connection.hpp"
+#include "registration/computer/verified_device.hpp"
+#include "registration/questions/errands.hpp"
+#include "registration/questions/open_requests.hpp"
+#include "registration/questions/prepared_transports.hpp"
+#include "registration/questions/relay_requests.hpp"
 #include "registration/registration.hpp"
-#include "registration/relay_requests.hpp"
-#include "registration/service_connection.hpp"
-#include "registration/session_line.hpp"
-#include "registration/side_switch.hpp"
-#include "registration/verified_device.hpp"
+#include "registration/sessions/recent_ids.hpp"
+#include "registration/sessions/session_line.hpp"
+#include "registration/sessions/side_switch.hpp"
 #include "session/moment.hpp"
-#include "session/status_update.hpp"
+#include "session/view/status_update.hpp"
 
 namespace zelto::registration {
 

@@ -7,13 +7,13 @@
 #include "registration/going_offline.hpp"
 #include "registration/going_online.hpp"
 #include "registration/handlers.hpp"
-#include "registration/played_peers.hpp"
+#include "registration/played_peers_test.hpp"
 #include "registration/run_registration.hpp"
 #include "registration/service_test.hpp"
-#include "session/invitation_answer.hpp"
-#include "session/session_requests.hpp"
-#include "session/status_snapshot.hpp"
-#include "session/stop_session.hpp"
+#include "session/requests/invitation_answer.hpp"
+#include "session/requests/session_requests.hpp"
+#include "session/requests/stop_session.hpp"
+#include "session/view/status_snapshot.hpp"
 
 namespace zelto::registration {
 

@@ -6,9 +6,9 @@
 
 #include "base/product.hpp"
 #include "platform/log.hpp"
-#include "registration/device_login.hpp"
-#include "registration/failed_renewal.hpp"
+#include "registration/computer/device_login.hpp"
 #include "registration/handlers.hpp"
+#include "registration/sessions/failed_renewal.hpp"
 #include "wire/device_proof.hpp"
 
 namespace zelto::registration {

@@ -3,7 +3,7 @@
 #include <gtest/gtest.h>
 
 #include "base/deployment.hpp"
-#include "registration/device_login.hpp"
+#include "registration/computer/device_login.hpp"
 #include "support/local_services.hpp"
 #include "support/own_home.hpp"
 #include "wire/device_proof.hpp"

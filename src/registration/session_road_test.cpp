@@ -1,10 +1,10 @@
 #include <gmock/gmock.h>
 
 #include "registration/road_test.hpp"
-#include "session/colleagues.hpp"
-#include "session/service_questions.hpp"
-#include "session/unattended_off.hpp"
-#include "session/unattended_sharing.hpp"
+#include "session/requests/colleagues.hpp"
+#include "session/requests/service_questions.hpp"
+#include "session/requests/unattended_off.hpp"
+#include "session/requests/unattended_sharing.hpp"
 
 namespace zelto::registration {
 namespace {

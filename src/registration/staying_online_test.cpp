@@ -2,9 +2,9 @@
 
 #include "account/failure_of.hpp"
 #include "platform/folders.hpp"
-#include "registration/reconnect_backoff.hpp"
+#include "registration/computer/reconnect_backoff.hpp"
 #include "registration/road_test.hpp"
-#include "session/unattended_off.hpp"
+#include "session/requests/unattended_off.hpp"
 
 namespace zelto::registration {
 namespace {

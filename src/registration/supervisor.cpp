@@ -11,13 +11,13 @@
 #include "async/task.hpp"
 #include "features/files/file_owner_registry.hpp"
 #include "platform/log.hpp"
-#include "registration/account_identity.hpp"
-#include "registration/reconnect_backoff.hpp"
+#include "registration/computer/account_identity.hpp"
+#include "registration/computer/reconnect_backoff.hpp"
 #include "registration/registration_attempt.hpp"
 #include "session/maintenance_agent.hpp"
-#include "session/status_snapshot.hpp"
-#include "session/status_update.hpp"
 #include "session/update_gate.hpp"
+#include "session/view/status_snapshot.hpp"
+#include "session/view/status_update.hpp"
 
 namespace zelto::registration {
 namespace {

@@ -9,7 +9,7 @@
 #include "async/runtime.hpp"
 #include "async/within.hpp"
 #include "rtc/rtp/header_extensions.hpp"
-#include "rtc/turn_server_process.hpp"
+#include "rtc/turn_server_process_test.hpp"
 
 namespace zelto::rtc {
 namespace {

@@ -2,7 +2,7 @@
 
 #include <gmock/gmock.h>
 
-#include "rtc/ice/virtual_network.hpp"
+#include "rtc/ice/virtual_network_test.hpp"
 #include "rtc/sctp/channel.hpp"
 #include "rtc/sdp/negotiator.hpp"
 #include "support/test_clock.hpp"

@@ -2,7 +2,7 @@
 
 #include <gtest/gtest.h>
 
-#include "async/inherited_sockets.hpp"
+#include "async/inherited_sockets_test.hpp"
 #include "async/task.hpp"
 #include "rtc/addresses.hpp"
 

@@ -10,10 +10,10 @@
 #include "async/unfinished.hpp"
 #include "media/session_mirror.hpp"
 #include "platform/seat.hpp"
-#include "session/engine_shared_state.hpp"
 #include "session/media_owners.hpp"
 #include "session/parts.hpp"
-#include "session/recording_registry.hpp"
+#include "session/recording/recording_registry.hpp"
+#include "session/view/engine_shared_state.hpp"
 
 namespace zelto::session {
 

@@ -31,13 +31,13 @@ void MediaOwnerRegistry::start(const async::StopFlag& cancel, MediaOwnerKind kin
     const auto owners = owners_.lock("Media owner registry unavailable");
     if (cancel.is_raised()) {
       refusal = "The connection was cancelled";
-    } else if (!collect_owners(*owners, [](const Owner&) { return true; })) {
+    } else if (!async::collect_owners(*owners, [](const Owner&) { return true; })) {
       refusal = "A prior media owner failed";
     } else if (is_crowded(*owners)) {
       refusal = "A prior media owner is still stopping";
     } else {
       try {
-        owners->emplace_back(OwnerThread(thread_name(kind), std::move(body), endings_), kind, owner_id);
+        owners->emplace_back(async::OwnerThread(thread_name(kind), std::move(body), endings_), kind, owner_id);
       } catch (const std::system_error&) {
         refusal = "Cannot start the remote media owner";
       }
@@ -56,15 +56,15 @@ async::Awaitable<> MediaOwnerRegistry::wait_for_prior(std::optional<Uuid> owner_
   const auto is_wanted = [owner_id](const Owner& owner) {
     return owner.kind == MediaOwnerKind::peer && (!owner_id || owner.id == *owner_id);
   };
-  return wait_for_owners<Owner>(owners_, endings_, is_wanted, limit,
-                                {"Media owner registry is unavailable", "A previous media owner failed",
-                                 "The previous transport has not finished cleanup"});
+  return async::wait_for_owners<Owner>(owners_, endings_, is_wanted, limit,
+                                       {"Media owner registry is unavailable", "A previous media owner failed",
+                                        "The previous transport has not finished cleanup"});
 }
 
 async::Awaitable<> MediaOwnerRegistry::wait_for_all(Duration limit) {
-  return wait_for_owners<Owner>(owners_, endings_, [](const Owner&) { return true; }, limit,
-                                {"Media owner registry unavailable", "A media owner failed during cleanup",
-                                 "A media owner has not finished cleanup; quitting was postponed"});
+  return async::wait_for_owners<Owner>(owners_, endings_, [](const Owner&) { return true; }, limit,
+                                       {"Media owner registry unavailable", "A media owner failed during cleanup",
+                                        "A media owner has not finished cleanup; quitting was postponed"});
 }
 
 }  // namespace zelto::session

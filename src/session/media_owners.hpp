@@ -3,9 +3,9 @@
 #include <optional>
 #include <vector>
 
+#include "async/owner_thread.hpp"
 #include "async/stop_flag.hpp"
 #include "base/uuid.hpp"
-#include "session/owner_thread.hpp"
 
 namespace zelto::session {
 
@@ -15,7 +15,7 @@ enum class MediaOwnerKind { peer, colleague };
 /// made. Failures are thrown as `EngineError`.
 class MediaOwnerRegistry {
 public:
-  using Body = OwnerThread::Body;
+  using Body = async::OwnerThread::Body;
 
   /// Runs `body` on a thread of its own. `allowance` tells how many owners with the same id may still live.
   void start(const async::StopFlag& cancel, MediaOwnerKind kind, const Uuid& owner_id, std::size_t allowance,
@@ -31,9 +31,9 @@ public:
   async::Awaitable<> wait_for_all(Duration limit = std::chrono::seconds(25));
 
 private:
-  struct Owner : OwnerThread {
-    Owner(OwnerThread thread, MediaOwnerKind kind, const Uuid& id)
-        : OwnerThread(std::move(thread)), kind(kind), id(id) {}
+  struct Owner : async::OwnerThread {
+    Owner(async::OwnerThread thread, MediaOwnerKind kind, const Uuid& id)
+        : async::OwnerThread(std::move(thread)), kind(kind), id(id) {}
 
     MediaOwnerKind kind;
     Uuid id;

@@ -12,7 +12,7 @@
 #include "session/engine_core.hpp"
 #include "session/registration_command.hpp"
 #include "session/session.hpp"
-#include "session/video_delivery.hpp"
+#include "session/video/video_delivery.hpp"
 #include "wire/service_records.hpp"
 #include "wire/signal.hpp"
 

@@ -8,9 +8,9 @@
 #include "async/stop_flag.hpp"
 #include "base/crypto.hpp"
 #include "base/uuid.hpp"
-#include "session/decision.hpp"
 #include "session/moment.hpp"
 #include "session/parts.hpp"
+#include "session/requests/decision.hpp"
 #include "session/session_permit.hpp"
 
 namespace zelto::session {

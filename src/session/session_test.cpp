@@ -2,11 +2,11 @@
 
 #include "base/error.hpp"
 #include "session/chat_message.hpp"
+#include "session/connection/peer_features.hpp"
 #include "session/engine_core.hpp"
-#include "session/file_transfer_status.hpp"
-#include "session/peer_features.hpp"
 #include "session/prewarm.hpp"
-#include "session/stop_session.hpp"
+#include "session/requests/stop_session.hpp"
+#include "session/view/file_transfer_status.hpp"
 
 namespace zelto::session {
 namespace {

@@ -5,7 +5,7 @@
 #include "base/product.hpp"
 #include "base/text.hpp"
 #include "platform/scripts.hpp"
-#include "session/status_snapshot.hpp"
+#include "session/view/status_snapshot.hpp"
 #include "upkeep/agent_commands.hpp"
 #include "upkeep/agent_script.hpp"
 

@@ -8,7 +8,7 @@
 #include "account/browser/callback_request.hpp"
 #include "account/browser/callback_server.hpp"
 #include "account/browser/sign_in_answer.hpp"
-#include "async/inherited_sockets.hpp"
+#include "async/inherited_sockets_test.hpp"
 #include "async/runtime.hpp"
 #include "base/error.hpp"
 

@@ -6,7 +6,7 @@
 #include "async/within.hpp"
 #include "features/chat/chat.hpp"
 #include "features/chat/message_rate.hpp"
-#include "session/viewer_choices.hpp"
+#include "session/connection/viewer_choices.hpp"
 #include "wire/chat_record.hpp"
 
 namespace zelto::features {

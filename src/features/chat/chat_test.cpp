@@ -5,7 +5,7 @@
 #include "features/chat/chat.hpp"
 #include "features/chat/chat_task.hpp"
 #include "features/chat/message_rate.hpp"
-#include "features/joined_computers.hpp"
+#include "features/joined_computers_test.hpp"
 #include "wire/chat_record.hpp"
 
 namespace zelto::features {

@@ -2,7 +2,7 @@
 
 #include <string_view>
 
-#include "session/live_connection.hpp"
+#include "session/connection/live_connection.hpp"
 #include "wire/clipboard_record.hpp"
 #include "wire/clipboard_transaction.hpp"
 

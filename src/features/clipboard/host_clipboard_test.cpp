@@ -3,7 +3,7 @@
 #include <gmock/gmock.h>
 
 #include "async/runtime.hpp"
-#include "features/connection_end.hpp"
+#include "features/connection_end_test.hpp"
 #include "platform/scripted/scripted_seat.hpp"
 #include "wire/clipboard_transaction.hpp"
 

@@ -10,7 +10,7 @@
 #include "base/overloaded.hpp"
 #include "features/clipboard/clipboard_content.hpp"
 #include "features/clipboard/clipboard_transfer.hpp"
-#include "session/connection_turns.hpp"
+#include "session/connection/connection_turns.hpp"
 #include "wire/clipboard_transaction.hpp"
 
 namespace zelto::features {

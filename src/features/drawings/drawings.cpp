@@ -2,8 +2,8 @@
 
 #include "features/drawings/screen_marks.hpp"
 #include "host/shown_display.hpp"
-#include "session/connection_turns.hpp"
-#include "session/viewer_choices.hpp"
+#include "session/connection/connection_turns.hpp"
+#include "session/connection/viewer_choices.hpp"
 
 namespace zelto::features {
 namespace {

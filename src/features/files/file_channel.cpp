@@ -5,7 +5,7 @@
 #include "async/task.hpp"
 #include "async/within.hpp"
 #include "features/files/file_owner_registry.hpp"
-#include "session/viewer_choices.hpp"
+#include "session/connection/viewer_choices.hpp"
 
 namespace zelto::features {
 namespace {

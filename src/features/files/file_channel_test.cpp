@@ -6,7 +6,7 @@
 #include <thread>
 
 #include "features/files/file_owner_registry.hpp"
-#include "features/joined_computers.hpp"
+#include "features/joined_computers_test.hpp"
 #include "support/test_home.hpp"
 
 namespace zelto::features {

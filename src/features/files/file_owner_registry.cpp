@@ -4,7 +4,7 @@
 #include <system_error>
 
 #include "features/files/file_owner.hpp"
-#include "session/session_lookup.hpp"
+#include "session/requests/session_lookup.hpp"
 
 namespace zelto::features {
 namespace {
@@ -25,12 +25,12 @@ FileOwnerRegistry::Owner FileOwnerRegistry::start(const std::shared_ptr<session:
   const auto body = [handle, receiver, unfinished = unfinished_.begin()] {
     return run_file_owner(handle, std::move(*receiver), unfinished);
   };
-  return {session::OwnerThread("zelto-file-owner", body, endings_), handle};
+  return {async::OwnerThread("zelto-file-owner", body, endings_), handle};
 }
 
 tl::expected<std::shared_ptr<FileOwnerHandle>, const char*> FileOwnerRegistry::find_or_start(
     std::vector<Owner>& owners, const std::shared_ptr<session::Session>& session) {
-  if (!collect_owners(owners, [](const Owner&) { return true; })) {
+  if (!async::collect_owners(owners, [](const Owner&) { return true; })) {
     return Refusal("A file owner failed during cleanup");
   }
   const auto is_closed = [](const Owner& owner) { return owner.handle->closed.is_raised(); };
@@ -74,7 +74,7 @@ async::Awaitable<> FileOwnerRegistry::finish_all(Duration limit) {
     const auto owners = owners_.lock(unavailable);
     for (const Owner& owner : *owners) owner.handle->closed.raise();
   }
-  co_await session::wait_for_owners<Owner>(
+  co_await async::wait_for_owners<Owner>(
       owners_, endings_, [](const Owner&) { return true; }, limit,
       {unavailable, "A file owner failed during cleanup", "File cleanup is still pending; quitting was postponed"});
 }

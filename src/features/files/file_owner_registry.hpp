@@ -4,10 +4,10 @@
 #include <memory>
 #include <vector>
 
+#include "async/owner_thread.hpp"
 #include "async/unfinished.hpp"
 #include "features/files/file_owner_handle.hpp"
 #include "session/engine_core.hpp"
-#include "session/owner_thread.hpp"
 
 namespace zelto::features {
 
@@ -26,9 +26,9 @@ public:
   async::Awaitable<> finish_all(Duration limit = std::chrono::seconds(25));
 
 private:
-  struct Owner : session::OwnerThread {
-    Owner(session::OwnerThread thread, std::shared_ptr<FileOwnerHandle> handle)
-        : OwnerThread(std::move(thread)), handle(std::move(handle)) {}
+  struct Owner : async::OwnerThread {
+    Owner(async::OwnerThread thread, std::shared_ptr<FileOwnerHandle> handle)
+        : async::OwnerThread(std::move(thread)), handle(std::move(handle)) {}
 
     std::shared_ptr<FileOwnerHandle> handle;
   };

@@ -7,7 +7,7 @@
 #include <fstream>
 #include <thread>
 
-#include "features/connection_end.hpp"
+#include "features/connection_end_test.hpp"
 #include "support/test_home.hpp"
 
 namespace zelto::features {

@@ -7,7 +7,7 @@
 #include <utility>
 
 #include "async/stop_flag.hpp"
-#include "session/file_transfer_status.hpp"
+#include "session/view/file_transfer_status.hpp"
 
 namespace zelto::features {
 

@@ -8,9 +8,9 @@
 
 #include "base/overloaded.hpp"
 #include "features/input/unanswered_input.hpp"
-#include "session/connection_turns.hpp"
-#include "session/input_delivery.hpp"
-#include "session/viewer_choices.hpp"
+#include "session/connection/connection_turns.hpp"
+#include "session/connection/viewer_choices.hpp"
+#include "session/requests/input_delivery.hpp"
 
 namespace zelto::features {
 namespace {

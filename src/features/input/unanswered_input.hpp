@@ -8,7 +8,7 @@
 #include <vector>
 
 #include "async/cell.hpp"
-#include "session/session_link.hpp"
+#include "session/view/session_link.hpp"
 
 namespace zelto::features {
 

@@ -9,7 +9,7 @@
 #include "async/cell.hpp"
 #include "features/printing/print_job.hpp"
 #include "features/printing/print_spool.hpp"
-#include "session/connection_turns.hpp"
+#include "session/connection/connection_turns.hpp"
 
 namespace zelto::features {
 

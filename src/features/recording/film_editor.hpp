@@ -6,7 +6,7 @@
 
 #include "media/h264_access_unit.hpp"
 #include "media/mp4_film.hpp"
-#include "session/recording_registry.hpp"
+#include "session/recording/recording_registry.hpp"
 
 namespace zelto::features {
 

@@ -5,11 +5,11 @@
 
 #include "async/runtime.hpp"
 #include "base/error.hpp"
-#include "features/connection_end.hpp"
+#include "features/connection_end_test.hpp"
 #include "features/recording/film_files.hpp"
 #include "features/recording/recording_writer.hpp"
+#include "media/encoder_pictures_test.hpp"
 #include "media/encoder_software.hpp"
-#include "media/encoder_test_pictures.hpp"
 #include "support/full_disk.hpp"
 #include "support/played_film.hpp"
 #include "support/test_home.hpp"

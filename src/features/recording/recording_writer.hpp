@@ -1,6 +1,6 @@
 #pragma once
 
-#include "session/recording_registry.hpp"
+#include "session/recording/recording_registry.hpp"
 
 namespace zelto::features {
 

@@ -2,7 +2,7 @@
 
 #include "features/sound/audio_playback.hpp"
 #include "features/sound/sound_sender.hpp"
-#include "session/viewer_choices.hpp"
+#include "session/connection/viewer_choices.hpp"
 
 namespace zelto::features {
 namespace {

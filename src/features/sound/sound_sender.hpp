@@ -5,8 +5,8 @@
 #include <string_view>
 
 #include "features/sound/audio_capture.hpp"
-#include "session/connection_turns.hpp"
-#include "session/live_connection.hpp"
+#include "session/connection/connection_turns.hpp"
+#include "session/connection/live_connection.hpp"
 
 namespace zelto::features {
 

@@ -6,7 +6,7 @@
 #include "features/sound/audio_playback.hpp"
 #include "features/sound/sound_sender.hpp"
 #include "platform/log.hpp"
-#include "session/viewer_choices.hpp"
+#include "session/connection/viewer_choices.hpp"
 
 namespace zelto::features {
 namespace {

@@ -6,7 +6,7 @@
 #include <future>
 
 #include "async/runtime.hpp"
-#include "host/test_grant.hpp"
+#include "host/input/grant_test.hpp"
 #include "platform/linux/x11_seat.hpp"
 #include "platform/scripted/virtual_server.hpp"
 #include "platform/scripted/watcher_window.hpp"

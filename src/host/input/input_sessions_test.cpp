@@ -3,7 +3,7 @@
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
-#include "host/test_grant.hpp"
+#include "host/input/grant_test.hpp"
 #include "platform/scripted/scripted_seat.hpp"
 
 namespace zelto::host {

@@ -8,7 +8,7 @@
 #include "base/overloaded.hpp"
 #include "host/input/input_injector.hpp"
 #include "host/shown_display.hpp"
-#include "session/viewer_choices.hpp"
+#include "session/connection/viewer_choices.hpp"
 
 namespace zelto::host {
 namespace {

@@ -1,6 +1,6 @@
 #include "peer/control/control_link.hpp"
 
-#include "session/data_channels.hpp"
+#include "session/connection/data_channels.hpp"
 
 namespace zelto::peer {
 

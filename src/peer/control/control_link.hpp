@@ -2,7 +2,7 @@
 
 #include "async/awaitable.hpp"
 #include "peer/transport/ready_transport.hpp"
-#include "session/sealed_channel.hpp"
+#include "session/connection/sealed_channel.hpp"
 
 namespace zelto::peer {
 

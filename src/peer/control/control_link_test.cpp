@@ -1,6 +1,6 @@
 #include "peer/control/control_link.hpp"
 
-#include "peer/transport/transport_pair.hpp"
+#include "peer/transport/transport_pair_test.hpp"
 
 namespace zelto::peer {
 namespace {

@@ -4,8 +4,8 @@
 
 #include "features/chat/chat.hpp"
 #include "features/files/file_owner_registry.hpp"
-#include "peer/session/played_session.hpp"
-#include "session/viewer_choices.hpp"
+#include "peer/session/played_session_test.hpp"
+#include "session/connection/viewer_choices.hpp"
 
 namespace zelto::peer {
 namespace {

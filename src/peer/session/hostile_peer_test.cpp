@@ -1,5 +1,5 @@
 #include "peer/control/control_link.hpp"
-#include "peer/session/played_session.hpp"
+#include "peer/session/played_session_test.hpp"
 #include "peer/transport/description_text.hpp"
 #include "peer/transport/ready_transport.hpp"
 #include "wire/host_permission_grant.hpp"

@@ -8,7 +8,7 @@
 #include "account/connection_prefs.hpp"
 #include "async/blocking.hpp"
 #include "base/error.hpp"
-#include "session/viewer_choices.hpp"
+#include "session/connection/viewer_choices.hpp"
 
 namespace zelto::peer {
 

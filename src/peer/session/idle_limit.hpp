@@ -1,6 +1,6 @@
 #pragma once
 
-#include "session/live_connection.hpp"
+#include "session/connection/live_connection.hpp"
 
 namespace zelto::peer {
 

@@ -9,7 +9,7 @@
 #include "base/encoding.hpp"
 #include "base/error.hpp"
 #include "peer/session/background_log.hpp"
-#include "session/viewer_choices.hpp"
+#include "session/connection/viewer_choices.hpp"
 #include "wire/record_error.hpp"
 
 namespace zelto::peer {

@@ -1,7 +1,7 @@
 #pragma once
 
 #include "peer/session/peer_link.hpp"
-#include "session/live_connection.hpp"
+#include "session/connection/live_connection.hpp"
 
 namespace zelto::peer {
 

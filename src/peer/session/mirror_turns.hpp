@@ -4,7 +4,7 @@
 #include <mutex>
 
 #include "media/session_mirror.hpp"
-#include "session/connection_turns.hpp"
+#include "session/connection/connection_turns.hpp"
 
 namespace zelto::peer {
 

@@ -2,7 +2,7 @@
 
 #include "host/host_actions.hpp"
 #include "peer/transport/switches.hpp"
-#include "session/peer_features.hpp"
+#include "session/connection/peer_features.hpp"
 
 namespace zelto::peer {
 

@@ -9,8 +9,8 @@
 #include "peer/session/mirror_turns.hpp"
 #include "peer/video/host_video.hpp"
 #include "platform/seat.hpp"
+#include "session/connection/viewer_choices.hpp"
 #include "session/session.hpp"
-#include "session/viewer_choices.hpp"
 
 namespace zelto::peer {
 

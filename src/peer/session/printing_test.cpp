@@ -3,7 +3,7 @@
 #include <fstream>
 
 #include "features/printing/received_print_jobs.hpp"
-#include "peer/session/played_session.hpp"
+#include "peer/session/played_session_test.hpp"
 #include "platform/folders.hpp"
 #include "support/test_home.hpp"
 

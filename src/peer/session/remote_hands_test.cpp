@@ -5,10 +5,10 @@
 #include <future>
 
 #include "base/text.hpp"
-#include "peer/session/played_session.hpp"
+#include "peer/session/played_session_test.hpp"
 #include "platform/scripted/watcher_window.hpp"
-#include "session/input_delivery.hpp"
-#include "session/status_snapshot.hpp"
+#include "session/requests/input_delivery.hpp"
+#include "session/view/status_snapshot.hpp"
 #include "support/own_network.hpp"
 
 namespace zelto::peer {

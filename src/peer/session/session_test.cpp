@@ -3,11 +3,11 @@
 #include <fstream>
 
 #include "account/connection_prefs.hpp"
-#include "peer/session/played_session.hpp"
+#include "peer/session/played_session_test.hpp"
 #include "platform/log.hpp"
 #include "platform/scripted/watcher_window.hpp"
-#include "session/status_snapshot.hpp"
-#include "session/viewer_choices.hpp"
+#include "session/connection/viewer_choices.hpp"
+#include "session/view/status_snapshot.hpp"
 #include "support/own_network.hpp"
 
 namespace zelto::peer {

@@ -4,9 +4,9 @@
 #include <random>
 
 #include "media/png.hpp"
-#include "peer/session/played_session.hpp"
+#include "peer/session/played_session_test.hpp"
 #include "platform/files.hpp"
-#include "session/clipboard_delivery.hpp"
+#include "session/requests/clipboard_delivery.hpp"
 #include "support/own_network.hpp"
 
 namespace zelto::peer {

@@ -3,7 +3,7 @@
 #include <cstdint>
 #include <string_view>
 
-#include "session/live_connection.hpp"
+#include "session/connection/live_connection.hpp"
 
 namespace zelto::peer {
 

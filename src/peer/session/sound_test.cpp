@@ -4,11 +4,11 @@
 #include <unistd.h>
 
 #include "async/blocking.hpp"
-#include "peer/session/played_session.hpp"
+#include "peer/session/played_session_test.hpp"
 #include "platform/linux/pulse_sound.hpp"
 #include "platform/scripted/sound_server.hpp"
-#include "session/input_delivery.hpp"
-#include "session/viewer_choices.hpp"
+#include "session/connection/viewer_choices.hpp"
+#include "session/requests/input_delivery.hpp"
 
 namespace zelto::peer {
 namespace {

@@ -5,7 +5,7 @@
 
 #include "peer/session/peer_link.hpp"
 #include "peer/video/viewer_video.hpp"
-#include "session/received_video.hpp"
+#include "session/video/received_video.hpp"
 
 namespace zelto::peer {
 

@@ -3,7 +3,7 @@
 #include <memory>
 
 #include "peer/session/viewer_screen.hpp"
-#include "session/live_connection.hpp"
+#include "session/connection/live_connection.hpp"
 
 namespace zelto::peer {
 

@@ -3,9 +3,9 @@
 
 #include "base/error.hpp"
 #include "peer/transport/description_text.hpp"
-#include "peer/transport/scripted_relay.hpp"
-#include "peer/transport/transport_pair.hpp"
-#include "rtc/turn_server_process.hpp"
+#include "peer/transport/scripted_relay_test.hpp"
+#include "peer/transport/transport_pair_test.hpp"
+#include "rtc/turn_server_process_test.hpp"
 
 namespace zelto::peer {
 namespace {

@@ -2,11 +2,11 @@
 
 #include <future>
 
-#include "async/inherited_sockets.hpp"
+#include "async/inherited_sockets_test.hpp"
 #include "async/task.hpp"
 #include "async/within.hpp"
 #include "base/error.hpp"
-#include "peer/transport/scripted_relay.hpp"
+#include "peer/transport/scripted_relay_test.hpp"
 #include "peer/transport/stream_turn_runtime.hpp"
 #include "peer/transport/stream_turn_socket.hpp"
 #include "rtc/addresses.hpp"

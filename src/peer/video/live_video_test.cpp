@@ -1,6 +1,6 @@
-#include "media/encoder_test_pictures.hpp"
+#include "media/encoder_pictures_test.hpp"
 #include "peer/transport/description_text.hpp"
-#include "peer/transport/transport_pair.hpp"
+#include "peer/transport/transport_pair_test.hpp"
 #include "peer/video/host_video.hpp"
 #include "peer/video/viewer_video.hpp"
 #include "wire/record_keys.hpp"

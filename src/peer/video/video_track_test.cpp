@@ -3,7 +3,7 @@
 #include <regex>
 
 #include "peer/transport/description_text.hpp"
-#include "peer/transport/transport_pair.hpp"
+#include "peer/transport/transport_pair_test.hpp"
 #include "peer/video/h264_depacketizer.hpp"
 #include "peer/video/rtp_reorder_buffer.hpp"
 

@@ -5,7 +5,7 @@
 
 #include <algorithm>
 
-#include "rtc/lossy_link.hpp"
+#include "rtc/lossy_link_test.hpp"
 #include "support/test_clock.hpp"
 
 namespace zelto::rtc {

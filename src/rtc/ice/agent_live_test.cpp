@@ -7,7 +7,7 @@
 #include "rtc/datagram_sender.hpp"
 #include "rtc/ice/agent.hpp"
 #include "rtc/transport_runtime.hpp"
-#include "rtc/turn_server_process.hpp"
+#include "rtc/turn_server_process_test.hpp"
 
 namespace zelto::rtc::ice {
 namespace {

@@ -2,8 +2,8 @@
 
 #include <gtest/gtest.h>
 
-#include "rtc/ice/virtual_network.hpp"
-#include "rtc/ice/virtual_turn_server.hpp"
+#include "rtc/ice/virtual_network_test.hpp"
+#include "rtc/ice/virtual_turn_server_test.hpp"
 
 namespace zelto::rtc::ice {
 namespace {

@@ -2,7 +2,7 @@
 
 #include <gtest/gtest.h>
 
-#include "rtc/ice/virtual_network.hpp"
+#include "rtc/ice/virtual_network_test.hpp"
 
 namespace zelto::rtc::ice {
 namespace {

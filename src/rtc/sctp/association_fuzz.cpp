@@ -1,6 +1,6 @@
 // An association in use, and a peer that sends whatever the input says.
 #include "rtc/sctp/channel.hpp"
-#include "rtc/sctp/hostile_peer.hpp"
+#include "rtc/sctp/hostile_peer_test.hpp"
 
 using namespace zelto;
 using namespace zelto::rtc;

@@ -7,9 +7,9 @@
 
 #include "async/runtime.hpp"
 #include "async/within.hpp"
-#include "rtc/sctp/association_pair.hpp"
+#include "rtc/sctp/association_pair_test.hpp"
 #include "rtc/sctp/channel.hpp"
-#include "rtc/sctp/hostile_peer.hpp"
+#include "rtc/sctp/hostile_peer_test.hpp"
 
 namespace zelto::rtc {
 namespace {

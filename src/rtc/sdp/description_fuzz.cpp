@@ -1,6 +1,6 @@
 #include <cstdlib>
 
-#include "rtc/sdp/browser_descriptions.hpp"
+#include "rtc/sdp/browser_descriptions_test.hpp"
 #include "rtc/sdp/negotiation.hpp"
 
 using namespace zelto;

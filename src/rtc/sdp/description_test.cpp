@@ -3,7 +3,7 @@
 #include <fmt/format.h>
 #include <gtest/gtest.h>
 
-#include "rtc/sdp/browser_descriptions.hpp"
+#include "rtc/sdp/browser_descriptions_test.hpp"
 
 namespace zelto::rtc {
 namespace {

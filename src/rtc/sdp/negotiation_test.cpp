@@ -3,7 +3,7 @@
 #include <gtest/gtest.h>
 
 #include "rtc/rtp/header_extensions.hpp"
-#include "rtc/sdp/browser_descriptions.hpp"
+#include "rtc/sdp/browser_descriptions_test.hpp"
 
 namespace zelto::rtc {
 namespace {

@@ -1,6 +1,6 @@
 #include "rtc/stun/turn_client.hpp"
 
-#include "rtc/stun/granting_server.hpp"
+#include "rtc/stun/granting_server_test.hpp"
 
 extern "C" int LLVMFuzzerTestOneInput(const std::uint8_t* data, std::size_t size) {
   using namespace zelto;

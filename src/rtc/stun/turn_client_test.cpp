@@ -2,7 +2,7 @@
 
 #include <gtest/gtest.h>
 
-#include "rtc/stun/granting_server.hpp"
+#include "rtc/stun/granting_server_test.hpp"
 #include "support/memory.hpp"
 
 namespace zelto::rtc::stun {

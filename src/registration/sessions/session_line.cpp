@@ -1,0 +1,39 @@
+#include "registration/sessions/session_line.hpp"
+
+#include <algorithm>
+#include <chrono>
+
+#include "registration/sessions/link_handover.hpp"
+
+namespace zelto::registration {
+
+void SessionLine::extend_permit(std::uint64_t expires_at, BootInstant now) const {
+  permit.set(expires_at, now + std::chrono::seconds(899));
+}
+
+void SessionLine::keep_usable_sessions(BootInstant now) {
+  if (main_session && !keep_peer_session_if_usable(*main_session)) main_session.reset();
+  std::erase_if(further_sessions, [](PeerSessionRecord& record) { return !keep_peer_session_if_usable(record); });
+  kept_since = now;
+}
+
+std::vector<Uuid> SessionLine::session_ids() const {
+  std::vector<Uuid> ids;
+  if (main_session) ids.push_back(main_session->peer_id);
+  for (const PeerSessionRecord& record : further_sessions) ids.push_back(record.peer_id);
+  return ids;
+}
+
+PeerSessionRecord* SessionLine::find_session_by_connection(const Uuid& id) {
+  if (main_session && main_session->is_called(id)) return &*main_session;
+  const auto found =
+      std::ranges::find_if(further_sessions, [&](const PeerSessionRecord& record) { return record.is_called(id); });
+  return found == further_sessions.end() ? nullptr : &*found;
+}
+
+PeerSessionRecord* SessionLine::find_connection(const LinkId& session_id) {
+  PeerSessionRecord* found = find_session_by_connection(session_id);
+  return found != nullptr && found->session_id() == session_id ? found : nullptr;
+}
+
+}  // namespace zelto::registration

@@ -1,0 +1,55 @@
+#pragma once
+
+#include <map>
+#include <optional>
+#include <vector>
+
+#include "base/secret.hpp"
+#include "registration/sessions/peer_session_record.hpp"
+#include "session/session_permit.hpp"
+
+namespace zelto::registration {
+
+/// How the person asked for a session.
+struct RememberedRequest {
+  std::optional<SecretText> code;
+  bool unattended = false;
+};
+
+/// The sessions that a registration carries, also across its reconnects, and the permit under which they run. Whoever
+/// drops the line ends them all.
+struct SessionLine {
+  SessionLine() = default;
+  SessionLine(const SessionLine&) = delete;
+  SessionLine& operator=(const SessionLine&) = delete;
+  ~SessionLine() { permit.stop().raise(); }
+
+  const session::SessionPermit permit;
+  std::optional<PeerSessionRecord> main_session;    // the one that this computer hosts
+  std::vector<PeerSessionRecord> further_sessions;  // those that it asked for, in their order
+
+  /// By the number that was called. A session whose host goes away is asked for again in the same way.
+  std::map<std::uint32_t, RememberedRequest> remembered_codes;
+
+  /// Those that this computer has hosted. Something of their connections may still be there.
+  std::vector<Uuid> hosted_sessions;
+  BootInstant kept_since;  // when the connection to the service was lost
+
+  bool is_empty() const { return !main_session && further_sessions.empty(); }
+
+  /// The computer's ticket holds until then, so its sessions may go on.
+  void extend_permit(std::uint64_t expires_at, BootInstant now) const;
+
+  /// Ends what cannot go on without the service.
+  void keep_usable_sessions(BootInstant now);
+
+  std::vector<Uuid> session_ids() const;
+
+  /// By either of its ids. The main session comes first.
+  PeerSessionRecord* find_session_by_connection(const Uuid& id);
+
+  /// The session whose present connection has this id. What concerns an earlier one must not reach it.
+  PeerSessionRecord* find_connection(const LinkId& session_id);
+};
+
+}  // namespace zelto::registration
