@@ -65,12 +65,15 @@ void FileOwner::choose_transports(Instant now) {
   if (!answers_.is_connected()) {
     answers_.connect(newest, records);
     receiver_.resume(now);
-    if (auto offer = std::exchange(early_offer_, std::nullopt)) perform(std::move(*offer), now);
   }
-  if (offers_.generation() == newest) return;
-  offers_.connect(newest, records);
-  message_ = "Encrypted file channel connected";
-  talk(newest, [&] { sender_.propose(now); });
+  if (offers_.generation() != newest) {
+    offers_.connect(newest, records);
+    message_ = "Encrypted file channel connected";
+    talk(newest, [&] { sender_.propose(now); });
+  }
+  if (early_offer_ && early_offer_->generation >= answers_.generation()) {
+    perform(*std::exchange(early_offer_, std::nullopt), now);
+  }
 }
 
 void FileOwner::take(FileOwnerCommand command, Instant now) {

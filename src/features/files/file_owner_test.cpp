@@ -339,6 +339,17 @@ TEST_F(Files, a_peer_that_breaks_the_rules_is_no_longer_listened_to) {
   EXPECT_THAT(receiver.status().message, testing::StartsWith("invalid, expired or inconsistent file transfer. "));
 }
 
+TEST_F(Files, a_peer_that_breaks_the_rules_while_it_goes_back_is_no_longer_listened_to) {
+  ASSERT_EQ(send(write("file", some_chunks)), "done");
+  finish();
+  renew(sender, receiver);
+  const file::Offer changed{1, "file"};
+  receiver.receive(wire::encode_file_record({receiver.offered(), changed}).value(), now, receiver.older_generation);
+  receiver.go_back(now);
+  EXPECT_FALSE(receiver.status().connected);
+  EXPECT_THAT(receiver.status().message, testing::StartsWith("Changed resumed file metadata"));
+}
+
 TEST_F(Files, content_that_does_not_fit_ends_its_transfer_and_no_more) {
   const Bytes chunk(3000, 1);
   for (const file::Message& message : {file::Message(file::Data{3000, chunk}), file::Message(file::Digest{})}) {
