@@ -221,6 +221,8 @@ TEST_F(Files, survive_everything_at_every_step) {
        true},
       {"new connection reaches only the receiver",
        [&] { renew(receiver), go_back(receiver), ++sender.last_generation; }, true},
+      {"new connection fails at once", [&] { sender.renew(now), sender.go_back(now), ++receiver.last_generation; },
+       true},
       {"source changes", [&] { std::ofstream(home_ / "file", std::ios::app) << "more"; }, false},
       {"disk is full", [&] { limit_files(2000); }, false},
       {"sender cancels", [&] { cancel(sender, sender.status().outgoing); }, false},

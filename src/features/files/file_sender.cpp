@@ -121,10 +121,11 @@ bool FileSender::knows(const Uuid& id, const char* sentence) const {
 void FileSender::on(const Uuid& id, const file::Accept& accept, Instant now) {
   if (!knows(id, "Unexpected file acceptance")) return;
   auto& checkpoints = work_->checkpoints;
-  require(!work_->is_accepted && accept.offset >= checkpoints.front().accepted(), "Invalid file resume offset");
   const auto found = std::ranges::find(checkpoints, accept.offset, &TransferState::accepted);
-  require(found != checkpoints.end() && found->digest() == accept.prefix,
-          "File resume prefix does not match transmitted bytes");
+  const bool is_known = found != checkpoints.end() && found->digest() == accept.prefix;
+  if (work_->is_accepted && is_known) return;  // two offers followed each other on one connection
+  require(!work_->is_accepted && accept.offset >= checkpoints.front().accepted(), "Invalid file resume offset");
+  require(is_known, "File resume prefix does not match transmitted bytes");
   TransferState reached = *found;
   if (!reached.touch(now)) return give_up(invalid_file_transfer);
   checkpoints.assign(1, std::move(reached));
