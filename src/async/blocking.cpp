@@ -28,6 +28,7 @@ public:
       } catch (const std::system_error&) {
         // The threads that exist will come to it. Without any, the job is dropped, which its waiter sees.
         if (threads_ == 0) {
+          job = std::move(jobs_.back());  // ends outside the lock, since what it holds may have jobs of its own
           jobs_.pop_back();
           return false;
         }

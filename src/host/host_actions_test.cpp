@@ -8,6 +8,7 @@
 #include <future>
 #include <random>
 
+#include "async/blocking.hpp"
 #include "async/runtime.hpp"
 #include "platform/scripted/scripted_seat.hpp"
 
@@ -148,6 +149,16 @@ TEST_F(HostActionsTest, are_done_also_without_a_thread) {
   EXPECT_THAT(seat->take_log(), ElementsAre("lock", covered, "lock"));
   control.reset();
   EXPECT_THAT(log_of_the_end(), ElementsAre(uncovered, "lock"));
+}
+
+TEST_F(HostActionsTest, are_undone_when_a_job_with_the_last_control_finds_no_thread) {
+  auto control = std::make_shared<HostControl>(actions.begin_control());
+  control->run_host_action("lockend");
+  {
+    const NoThreads none;
+    async::run_blocking([control = std::move(control)] {});
+  }
+  EXPECT_THAT(log_of_the_end(), ElementsAre("lock"));
 }
 
 TEST_F(HostActionsTest, are_done_once_for_all_who_ask_meanwhile) {
