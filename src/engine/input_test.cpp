@@ -86,6 +86,25 @@ TEST_F(Input, a_pointer_never_waits_for_room) {
   EXPECT_EQ(input(key), "not applied");
 }
 
+TEST_F(Input, keeps_its_order_while_it_waits_for_room) {
+  for (int round = 0; round < 4; ++round) {
+    EXPECT_EQ(input(pointer), "applied");
+    EXPECT_EQ(input(pointer), "applied");
+    std::thread press([&] { EXPECT_EQ(input(key), "applied"); });
+    std::this_thread::sleep_for(50ms);
+    std::thread release([&] { EXPECT_EQ(input(R"({"kind":"key","usage":4,"down":false})"), "applied"); });
+    std::this_thread::sleep_for(50ms);
+    std::vector<bool> pressed;
+    const async::Runtime host({"host", 1});
+    while (pressed.size() < 2) {
+      const auto request = host.spawn(events_.receive()).wait().value();
+      if (const auto* const event = std::get_if<wire::input::Key>(&request->event)) pressed.push_back(event->down);
+    }
+    press.join(), release.join();
+    EXPECT_EQ(pressed, std::vector({true, false}));
+  }
+}
+
 TEST_F(Input, gives_up_on_a_silent_host) {
   const auto begin = SteadyClock::now();
   EXPECT_EQ(input(text), "Input acknowledgment timed out");

@@ -45,6 +45,7 @@ struct PlayedEngine {
         session::open_outgoing_session(shared.sessions, 123'456'789);
         shared.sessions.back().session = id;
         shared.sessions.back().phase = session::Phase::negotiating;
+        shared.sessions.back().link.session = session;
         video = shared.sessions.back().video;
         video->begin_video_delivery(id);
       }

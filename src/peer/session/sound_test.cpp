@@ -145,9 +145,7 @@ TEST_F(SessionSound, who_ends_a_talk_is_heard_no_longer_though_the_line_is_stuck
   EXPECT_TRUE(hosts_ear_->hears(viewer_hum));
   async::QueueSender<session::InputRequest> line;
   session_.run(session::update_engine_status(session_.viewer.core, 0, [&](session::EngineSharedState& shared) {
-    session::SessionLink& link = shared.sessions.back().link;
-    link.session = session_.viewer.session;
-    line = std::exchange(link.input, {});
+    line = std::exchange(shared.sessions.back().link.input, {});
   }));
   EXPECT_THROW(ask("voice:off"), EngineError);
   EXPECT_TRUE(soon([&] { return at_viewer_.listeners() == 1; }));

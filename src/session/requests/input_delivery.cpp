@@ -5,6 +5,7 @@
 #include <string_view>
 #include <variant>
 
+#include "async/mutex.hpp"
 #include "base/error.hpp"
 #include "session/connection/viewer_choices.hpp"
 
@@ -36,13 +37,23 @@ void close_own_microphone(EngineSharedState& shared, const Uuid& id) {
   if (session != nullptr && session->link.session) session->link.session->part<ViewerChoices>()->voice.set(false);
 }
 
+/// The events that wait for room in a full line keep their order, or a key would be released before it is pressed. A
+/// part of the session.
+struct InputOrder {
+  async::AsyncMutex turn;
+};
+
+struct InputRoad {
+  async::QueueSender<InputRequest> queue;
+  std::shared_ptr<InputOrder> order;
+};
+
 /// Nothing when the host takes no such event from here now.
-std::optional<async::QueueSender<InputRequest>> find_input_queue(EngineSharedState& shared, const Uuid& id,
-                                                                 const wire::InputEvent& event) {
+std::optional<InputRoad> find_input_road(EngineSharedState& shared, const Uuid& id, const wire::InputEvent& event) {
   const SessionEntry* const session = shared.find_watched_session(id);
   if (session == nullptr || (!session->control && !needs_no_control(event))) return std::nullopt;
   require(static_cast<bool>(session->link.input), "The input transport is closed");
-  return session->link.input;
+  return InputRoad{session->link.input, session->link.session->part<InputOrder>()};
 }
 
 /// What may give way in a line that is stuck: a place that the pointer only passed, or what would soon be too late.
@@ -74,13 +85,13 @@ async::Awaitable<bool> deliver_input(EngineCore core, Uuid session, wire::InputE
   const auto packet = wire::input_from_event(event, 0);
   require(!packet || !wire::input_event_is_invalid(*packet), wire::input_packet_error_text);
 
-  std::optional<async::QueueSender<InputRequest>> queue;
+  std::optional<InputRoad> road;
   {
     const auto shared = co_await core.shared->lock();
     if (is_end_of_talk(event)) close_own_microphone(*shared, session);
-    queue = find_input_queue(*shared, session, event);
+    road = find_input_road(*shared, session, event);
   }
-  if (!queue) co_return false;
+  if (!road) co_return false;
 
   const bool is_pointer = is_any_of<input::Position>(event);
   const bool is_answered = !needs_no_answer(event);
@@ -88,10 +99,13 @@ async::Awaitable<bool> deliver_input(EngineCore core, Uuid session, wire::InputE
   const std::optional<std::uint16_t> display = selected ? std::optional(selected->index) : std::nullopt;
 
   auto [reply, answer] = async::make_one_shot<InputRequest::Answer>();
-  InputRequest request{std::move(event), SteadyClock::now() + 2s, std::move(reply)};
-  if (is_pointer) co_return queue->try_send(std::move(request)) == async::Sent::yes;
-  async::Sent sent = co_await queue->send_within(500ms, request);
-  if (sent == async::Sent::full && must_arrive(request.event)) sent = queue->send_over(request, find_dispensable);
+  const Instant now = SteadyClock::now();
+  InputRequest request{std::move(event), now + 2s, std::move(reply)};
+  if (is_pointer) co_return road->queue.try_send(std::move(request)) == async::Sent::yes;
+  auto turn = co_await road->order->turn.lock();  // in time, since who came before gives up before
+  async::Sent sent = co_await road->queue.send_within(now + 500ms - SteadyClock::now(), request);
+  if (sent == async::Sent::full && must_arrive(request.event)) sent = road->queue.send_over(request, find_dispensable);
+  turn.unlock();
   require(sent != async::Sent::full, "Could not deliver input within 500 ms");
   if (sent == async::Sent::closed) co_return false;
   if (!is_answered) co_return true;
