@@ -27,8 +27,8 @@ PeerSessionRecord* find_renewing(SessionLine& line, const LinkId& session_id) {
 
 void go_back(PeerSessionRecord& record) {
   PeerLink failed = std::exchange(record.link, *std::exchange(record.previous_link, std::nullopt));
+  failed.flags.hold_end.set(true);  // first, or its end would be that of the session
   failed.flags.stop.raise();
-  failed.flags.hold_end.set(true);
   record.link.flags.hold_end.set(false);
   record.pending_signals.clear();
   record.binding.reset();

@@ -1,6 +1,8 @@
 #include <gtest/gtest.h>
 
+#include <atomic>
 #include <functional>
+#include <thread>
 
 #include "base/error.hpp"
 #include "registration/sessions/link_handover.hpp"
@@ -102,6 +104,26 @@ TEST(LinkHandover, a_session_goes_back_when_its_new_connection_fails) {
   EXPECT_EQ(adopt_renewed_peer_transport(line, second, true, now), std::nullopt) << "there is no way back";
   drop_previous_peer_link(record, first);
   EXPECT_FALSE(record.previous_link);
+}
+
+TEST(LinkHandover, a_failed_connection_never_takes_its_own_end_for_that_of_the_session) {
+  const BootInstant now = BootClock::now();
+  SessionLine line;
+  PeerSessionRecord& record = line.further_sessions.emplace_back(running_session(LinkId::random()));
+  for (int i = 0; i < 300; ++i) {
+    start_peer_link_handover(record, LinkId::random(), now);
+    std::atomic<bool> waits = false;
+    session::OtherConnection other{};
+    std::thread connection([&, own = record.link.flags, replaced = record.previous_link->flags] {
+      waits = true;
+      while (!own.stop.is_raised()) continue;
+      other = other_connection(own, replaced);
+    });
+    while (!waits) std::this_thread::yield();
+    adopt_renewed_peer_transport(line, record.session_id(), true, now);
+    connection.join();
+    ASSERT_FALSE(ends_session(session::Ending::Cause::told, other));
+  }
 }
 
 TEST(LinkHandover, a_connection_grows_older_while_its_renewal_fails) {
