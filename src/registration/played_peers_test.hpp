@@ -32,7 +32,7 @@ public:
         start.session->facts.is_colleague ? session::MediaOwnerKind::colleague : session::MediaOwnerKind::peer;
     const auto owned = std::make_shared<session::PeerSessionStart>(std::move(start));
     owned->core.media_owners->start(owned->session->permit().stop(), kind, owned->owner_id, owned->replaced ? 2 : 0,
-                                    [owned, broken = network(), runs] { return run(owned, broken, runs); });
+                                    [owned, failures = failures(), runs] { return run(owned, failures, runs); });
   }
 
   std::atomic<int> launched = 0;
@@ -40,10 +40,10 @@ public:
   std::atomic<bool> refuses = false;  // to start a connection
 
   /// All connections fail, as if the network was gone for a moment.
-  void break_connections() {
-    const std::lock_guard lock(mutex_);
-    std::exchange(broken_, async::StopFlag()).raise();
-  }
+  void break_connections() { take_failures().broken.raise(); }
+
+  /// All connections end because something here wants them no longer.
+  void give_up_connections() { take_failures().given_up.raise(); }
 
   async::QueueReceiver<session::PeerSessionStart> prepared;
 
@@ -52,14 +52,22 @@ private:
   using Count = std::shared_ptr<std::atomic<int>>;
   using Cause = session::Ending::Cause;
 
-  async::StopFlag network() {
+  struct Failures {
+    async::StopFlag broken, given_up;
+  };
+
+  Failures failures() {
     const std::lock_guard lock(mutex_);
-    return broken_;
+    return failures_;
+  }
+  Failures take_failures() {
+    const std::lock_guard lock(mutex_);
+    return std::exchange(failures_, Failures());
   }
 
   const Count running_ = std::make_shared<std::atomic<int>>();
   std::mutex mutex_;
-  async::StopFlag broken_;
+  Failures failures_;
 
   /// Throws when the peer is not the one that both sides were told of.
   static async::Awaitable<> meet(const Start& start) {
@@ -86,7 +94,7 @@ private:
     return connections[connection];
   }
 
-  static async::Awaitable<session::Ending> carry(const Start& start, async::StopFlag broken) {
+  static async::Awaitable<session::Ending> carry(const Start& start, Failures failures) {
     co_await meet(start);
     if (start->replaced) start->replaced->stop.raise();
     co_await update_running_session(start->core, start->generation, start->session->facts.peer_id,
@@ -95,22 +103,23 @@ private:
                                       session.view.message = "Connected";
                                       session.view.peer_features = {"join", "switch"};
                                     });
-    auto ready = co_await async::race(start->flags.stop, start->session->ended(), broken, goodbye_of(start->binding));
+    auto ready = co_await async::race(start->flags.stop, start->session->ended(), failures.broken, failures.given_up,
+                                      goodbye_of(start->binding));
     if (ready.index() < 2) co_return session::Ending();
     constexpr const char* sentence = "The peer connection failed";
-    if (ready.index() == 2) {
+    if (ready.index() < 4) {
       start->flags.broken.raise();
-      co_return session::Ending{Cause::broken, sentence};
+      co_return session::Ending{ready.index() == 2 ? Cause::broken : Cause::given_up, sentence};
     }
     const auto told =
         co_await async::race(start->flags.stop, start->session->ended(), async::after(std::chrono::seconds(1)));
     co_return told.index() < 2 ? session::Ending() : session::Ending{Cause::peer_left, sentence};
   }
 
-  static async::Awaitable<> run(Start start, async::StopFlag broken, std::shared_ptr<void> /*runs*/) {
+  static async::Awaitable<> run(Start start, Failures failures, std::shared_ptr<void> /*runs*/) {
     session::command::PeerEnded end{.session = start->session_id};
     try {
-      end.ending = co_await carry(start, broken);
+      end.ending = co_await carry(start, failures);
     } catch (const std::exception& error) {
       end.ending = {Cause::broken, error.what()};
     }

@@ -243,6 +243,14 @@ TEST_F(SessionRoad, a_line_may_break_again_and_again_whoever_notices_first) {
   EXPECT_EQ(viewer.status().sessions.at(0).id, session);
 }
 
+TEST_F(SessionRoad, a_viewer_that_the_computer_sends_away_stays_away) {
+  begin_unattended();
+  host.peers->give_up_connections();
+  expect(host, "ready");
+  expect(viewer, "ready");
+  EXPECT_EQ(viewer.status().message, "Session closed: Requested");
+}
+
 TEST_F(SessionRoad, a_computer_that_vanished_is_asked_again_when_the_network_was_gone) {
   begin_unattended();
   pass(300s);  // it has to be looked up anew

@@ -23,7 +23,8 @@ struct Ending {
   enum class Cause {
     told,       // by the registration or its session
     peer_left,  // and nobody else says that the session is over
-    broken,     // the line failed, or the peer, or this program
+    given_up,   // by this side, while the peer could still hear it
+    broken,     // the line failed
   };
 
   Cause cause = Cause::told;

@@ -126,7 +126,8 @@ async::Awaitable<Ending> judge(const PeerLink& link, std::string failure) {
   const bool peer_left = link.stage == Stage::open && co_await peer_has_left(link);
   if (peer_left && is_replaced) co_return Ending();
   if ((peer_left || is_replaced) && co_await is_told_to_end(link)) co_return Ending();
-  co_return Ending{peer_left ? Cause::peer_left : Cause::broken, std::move(failure)};
+  const bool is_heard = link.connection().state().get() == rtc::PeerConnectionState::connected;
+  co_return Ending{peer_left ? Cause::peer_left : is_heard ? Cause::given_up : Cause::broken, std::move(failure)};
 }
 
 async::Awaitable<Ending> carry(PeerLink& link) {
@@ -144,11 +145,11 @@ async::Awaitable<Ending> carry(PeerLink& link) {
   co_await link.tasks.stop();
   Ending ending;
   if (failure) ending = co_await judge(link, std::move(*failure));
-  if (ending.cause == Cause::broken) link.start.flags.broken.raise();
+  if (ending.cause == Cause::given_up || ending.cause == Cause::broken) link.start.flags.broken.raise();
   try {
     co_await close(link.transport);
   } catch (const EngineError& error) {
-    if (ending.cause == Cause::told) ending = {Cause::broken, error.what()};
+    if (ending.cause == Cause::told) ending = {Cause::given_up, error.what()};
   }
   co_return ending;
 }
@@ -176,12 +177,12 @@ async::Awaitable<> run_connection(PeerSessionStart start, std::optional<Prepared
       const auto link = co_await begin(std::move(start), std::move(prepared));
       ending = co_await carry(*link);
     } catch (const EngineError& error) {
-      ending = {Cause::broken, error.what()};
+      ending = {Cause::given_up, error.what()};
     } catch (const std::exception& error) {
       fault = error.what();
     }
     co_await async::check_aborted();
-    if (fault) ending = {Cause::broken, tell_fault(id, *fault)};
+    if (fault) ending = {Cause::given_up, tell_fault(id, *fault)};
     log_beside("peer", ending.cause == Cause::told
                            ? fmt::format("session={} ended cleanly", id.text())
                            : fmt::format("session={} ended with error: {}", id.text(), ending.sentence));

@@ -231,6 +231,21 @@ TEST(PeerSession, goes_on_after_a_line_was_silent_for_some_seconds) {
   EXPECT_FALSE(ends.host.flags.done.is_raised() || ends.viewer.flags.done.is_raised());
 }
 
+TEST(PeerSession, ends_on_both_sides_when_the_line_is_cut) {
+  test::enter_own_network();
+  PlayedSession session;
+  auto ends = session.connect();
+  ASSERT_TRUE(session.next_picture());
+  ASSERT_EQ(std::system("nft 'add table inet cut; add chain inet cut input { type filter hook input priority 0; "
+                        "policy drop; }'"),
+            0);
+  for (PlayedConnection* side : {&ends.host, &ends.viewer}) {
+    const auto end = session.run(side->end.receive());
+    ASSERT_TRUE(end);
+    EXPECT_EQ(end->ending.cause, session::Ending::Cause::broken) << end->ending.sentence;
+  }
+}
+
 TEST(PeerSession, begins_at_once_on_a_prepared_transport) {
   PlayedSession session;
   session.prepare();
@@ -263,8 +278,10 @@ TEST(PeerSession, ends_for_a_viewer_who_does_nothing) {
   ASSERT_TRUE(session.next_picture());
   session.host.session->part<session::ViewerActivity>()->note(BootClock::now() - 14min - 55s);
   auto second = session.connect(&first);
-  EXPECT_EQ(session.reason_of_end(second.host), "Session ended after 15 min of inactivity")
-      << "also on a new connection";
+  const auto end = session.run(second.host.end.receive());
+  ASSERT_TRUE(end);
+  EXPECT_EQ(end->ending.sentence, "Session ended after 15 min of inactivity") << "also on a new connection";
+  EXPECT_EQ(end->ending.cause, session::Ending::Cause::given_up) << "it would come back after a broken line";
   account::set_idle_timeout_pref(0);
 }
 

@@ -131,6 +131,7 @@ TEST_F(Closing, is_told_by_the_connection_itself) {
       {"told to end", false, false, {}, "Session closed; ready for a new connection", "close "},
       {"failed", false, false, broken, failure, "close "},
       {"failed where nobody has to agree", true, false, broken, asks_again, "close "},
+      {"given up where nobody has to agree", true, false, {Cause::given_up, failure}, asks_again, "close "},
       {"stopped here", true, true, broken, "Session closed: Requested", ""},
   };
   for (const auto& one : cases) {
