@@ -243,6 +243,17 @@ TEST_F(SessionRoad, a_line_may_break_again_and_again_whoever_notices_first) {
   EXPECT_EQ(viewer.status().sessions.at(0).id, session);
 }
 
+TEST_F(SessionRoad, a_viewer_may_try_another_connection_when_only_the_computer_knows_that_the_line_broke) {
+  begin_unattended();
+  pass(31s);
+  const Uuid session = *host.status().session;
+  host.peers->break_connections();
+  expect(host, "ready");
+  viewer.post(session::command::RenewConnection{session});
+  EXPECT_TRUE(eventually([&] { return viewer.status().reconnecting; }));
+  expect(viewer, "active: active");
+}
+
 TEST_F(SessionRoad, a_viewer_that_the_computer_sends_away_stays_away) {
   begin_unattended();
   host.peers->give_up_connections();

@@ -1,6 +1,7 @@
 #include "registration/handlers.hpp"
 #include "registration/questions/relay_lease.hpp"
 #include "registration/sessions/connection_launch.hpp"
+#include "registration/sessions/failed_renewal.hpp"
 #include "registration/sessions/link_handover.hpp"
 #include "registration/sessions/peer_identity.hpp"
 #include "registration/sessions/session_end.hpp"
@@ -160,7 +161,7 @@ async::Awaitable<> handle(RegistrationState& state, server::Restarted message) {
   if (state.knows_session(message.session)) co_return;  // said twice, or the name of another session
   PeerSessionRecord* record = state.line.find_session_by_connection(message.previous);
   if (record == nullptr || !co_await can_restart(state, *record)) {
-    co_return co_await close_unwanted(state, message.session);
+    co_return co_await refuse_renewal(state, message.session);
   }
   const BootInstant now = state.now().instant;
   state.recent_session_ids.remember(record->session_id(), now);

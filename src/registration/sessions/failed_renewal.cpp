@@ -8,19 +8,20 @@
 
 namespace zelto::registration {
 
+async::Awaitable<> refuse_renewal(RegistrationState& state, LinkId session_id) {
+  if (!state.service_renew_again) co_return co_await close_unwanted(state, session_id);
+  state.recent_session_ids.remember(session_id, state.now().instant);
+  co_await state.send(wire::client::RenewalFailed{session_id});
+}
+
 async::Awaitable<bool> give_up_renewal(RegistrationState& state, LinkId session_id, std::string reason) {
   const bool renew_again = state.service_renew_again;
   const BootInstant now = state.now().instant;
   if (!adopt_renewed_peer_transport(state.line, session_id, renew_again, now)) co_return false;
-  state.recent_session_ids.remember(session_id, now);
   print_diagnostic_line(
       fmt::format("QA renewal attempt failed: {}; the transport before carries on ({})", reason,
                   renew_again ? "renewed again later" : "older connection service: not renewed again"));
-  if (renew_again) {
-    co_await state.send(wire::client::RenewalFailed{session_id});
-  } else {
-    co_await state.send(wire::client::Close{session_id});
-  }
+  co_await refuse_renewal(state, session_id);
   co_return true;
 }
 

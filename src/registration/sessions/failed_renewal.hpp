@@ -6,6 +6,9 @@
 
 namespace zelto::registration {
 
+/// Tells the service that this new connection will not come about. An older service takes that for a closed session.
+async::Awaitable<> refuse_renewal(RegistrationState& state, LinkId session_id);
+
 /// The new connection of a session came to nothing: the one before carries on, and the service is told. False when that
 /// is not possible, since there was none or it has ended.
 async::Awaitable<bool> give_up_renewal(RegistrationState& state, LinkId session_id, std::string reason);
