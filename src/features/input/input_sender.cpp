@@ -32,8 +32,8 @@ public:
     async::QueueReceiver<InputRequest> arriving;
     std::deque<InputRequest> requests;
 
-    // What the person chose last, and among how many: the host may not have heard of it when it introduced the next
-    // connection.
+    // What the person chose over the present connection, and among how many: the host may not have heard of it when it
+    // introduced the next one.
     std::optional<std::uint16_t> display;
     std::uint16_t display_count = 0;
     bool has_talked = false;
@@ -82,7 +82,11 @@ public:
   async::Awaitable<> send_while_in_turn(InputLine::Waiting& waiting, async::CellReader<std::uint64_t>& turns,
                                         std::uint64_t own) {
     auto answers = unanswered_->answers();
-    if (waiting.display && waiting.display_count == connection_.display_count) display_ = *waiting.display;
+    if (waiting.display && waiting.display_count == connection_.display_count && *waiting.display != display_) {
+      async::Reply<InputRequest::Answer> nobody;
+      co_await select_display(*waiting.display, nobody);
+    }
+    waiting.display.reset();  // for later connections the host knows better: displays come and go
     // The end of a talk may have been lost with the connection before, and the host's microphone would stay open.
     if (waiting.has_talked && !voice_.get() && may_ask_for(session::end_of_talk)) {
       co_await send_action(session::end_of_talk);

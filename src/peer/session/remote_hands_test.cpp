@@ -354,6 +354,21 @@ TEST_F(HandsOnTwoDisplays, reach_the_chosen_one_also_when_others_went) {
   EXPECT_THAT(window_.wait_for_events(1), ElementsAre("pointer 1000,0"));
 }
 
+TEST_F(HandsOnTwoDisplays, reach_what_is_seen_when_the_chosen_one_is_back_much_later) {
+  auto first = connect();
+  EXPECT_EQ(give(input::SelectDisplay{1}), "posted");
+  EXPECT_TRUE(comes_to(session_.viewer, "pointer 640,0"));
+  session_.screen->set_monitors({left_});
+  auto second = connect(&first);
+  EXPECT_TRUE(comes_to(session_.viewer, "pointer 0,0"));
+  session_.screen->set_monitors({left_, right_});
+  auto third = connect(&second);
+  EXPECT_EQ(session_.run(session::build_remote_status(session_.viewer.core)).sessions.at(0).display, 0);
+  window_.forget();
+  give(input::Position{65535, 0});
+  EXPECT_THAT(window_.wait_for_events(1), ElementsAre("pointer 639,0"));
+}
+
 class BoundHands : public RemoteHands {
 protected:
   BoundHands() : RemoteHands({}) {}
