@@ -1,5 +1,7 @@
-// An application that quits while its engine is busy: `quitting_host MILLISECONDS [openssl] [global] [thread]`.
+// An application that quits while its engine is busy: `quitting_host MILLISECONDS [openssl] [global] [thread] [fork]`.
 #include <openssl/ssl.h>
+#include <sys/wait.h>
+#include <unistd.h>
 
 #include <algorithm>
 #include <atomic>
@@ -25,6 +27,17 @@ public:
     const std::string folder = std::string(std::getenv("XDG_DATA_HOME")) + "/application";
     if (zelto_engine_new(folder.c_str(), &engine_, nullptr) != 0) std::abort();
     for (int i = 0; i < 4; ++i) askers_.emplace_back([this] { ask(); });
+  }
+
+  /// As when a program could not be started from there. Tells whether it ended well.
+  bool ends_in_forked_process() const {
+    const pid_t process = ::fork();
+    if (process == 0) {
+      zelto_engine_free(engine_);
+      std::exit(0);
+    }
+    int status = -1;
+    return ::waitpid(process, &status, 0) == process && status == 0;
   }
 
 private:
@@ -53,6 +66,7 @@ int main(int count, char** arguments) {
   Application& application = is_wanted("global") ? global : *new Application;
   application.start();
   std::this_thread::sleep_for(std::chrono::milliseconds(std::atoi(arguments[1])));
+  if (is_wanted("fork") && !application.ends_in_forked_process()) return 1;
   if (is_wanted("thread")) std::thread([] { std::exit(0); }).join();
   return 0;
 }

@@ -31,5 +31,10 @@ TEST_F(Quitting, is_possible_at_every_moment) {
   }
 }
 
+TEST_F(Quitting, is_possible_in_a_forked_process) {
+  const std::string command = fmt::format("exec '{}' 50 fork", ZELTO_QUITTING_HOST);
+  EXPECT_EQ(std::system(command.c_str()), 0);
+}
+
 }  // namespace
 }  // namespace zelto::test
