@@ -2,8 +2,6 @@
 
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
-#include <sys/resource.h>
-#include <unistd.h>
 
 #include <future>
 #include <random>
@@ -11,6 +9,7 @@
 #include "async/blocking.hpp"
 #include "async/runtime.hpp"
 #include "platform/scripted/scripted_seat.hpp"
+#include "support/no_threads.hpp"
 
 namespace zelto::host {
 namespace {
@@ -113,32 +112,10 @@ TEST_F(HostActionsTest, tell_of_a_failure_of_the_program_itself) {
   EXPECT_EQ(told.get_future().get(), "Too many open files");
 }
 
-/// While one exists, the system gives this process no thread.
-class NoThreads {
-public:
-  NoThreads() {
-    ::getrlimit(RLIMIT_NPROC, &usual_);
-    const rlimit none{0, usual_.rlim_max};
-    ::setrlimit(RLIMIT_NPROC, &none);
-    ::setresuid(nobody, nobody, user_);  // the limit does not hold for root
-  }
-  ~NoThreads() {
-    ::setresuid(user_, user_, user_);
-    ::setrlimit(RLIMIT_NPROC, &usual_);
-  }
-  NoThreads(const NoThreads&) = delete;
-  NoThreads& operator=(const NoThreads&) = delete;
-
-private:
-  static constexpr uid_t nobody = 65534;
-  const uid_t user_ = ::getuid();
-  rlimit usual_{};
-};
-
 TEST_F(HostActionsTest, are_done_also_without_a_thread) {
   std::optional<HostControl> control = actions.begin_control();
   {
-    const NoThreads none;
+    const test::NoThreads none;
     ASSERT_THROW(std::thread([] {}).join(), std::system_error);
     EXPECT_EQ(run(*control, "lock"), "done");
     EXPECT_EQ(run(*control, "privacy"), "The protection did not start");

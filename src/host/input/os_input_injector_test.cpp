@@ -9,6 +9,7 @@
 #include "platform/scripted/scripted_seat.hpp"
 #include "platform/scripted/virtual_server.hpp"
 #include "platform/scripted/watcher_window.hpp"
+#include "support/no_threads.hpp"
 
 namespace zelto::host {
 namespace {
@@ -194,6 +195,20 @@ TEST(InputInjector, WorksOnARealDesktop) {
   EXPECT_EQ(window.held_down().size(), 2u);
   injector = nullptr;
   EXPECT_THAT(window.held_down(), IsEmpty());
+}
+
+TEST(InputInjector, PressesAlsoWithoutAThreadToRepeatTheKey) {
+  const platform::VirtualServer server;
+  const platform::WatcherWindow window(server.display());
+  const auto stopping = std::make_shared<std::atomic<bool>>(false);
+  const auto injector =
+      build_os_input_injector(platform::x11_seat(server.display()), all_three, {stopping, [] { return true; }});
+  EXPECT_TRUE(injector->inject(input::Key{224, true}));
+  const test::NoThreads none;
+  EXPECT_TRUE(injector->inject(input::Key{4, true}));
+  EXPECT_EQ(window.held_down().size(), 2u);
+  EXPECT_TRUE(injector->inject(input::Key{4, false}));
+  EXPECT_EQ(window.held_down().size(), 1u);
 }
 
 }  // namespace
