@@ -8,6 +8,7 @@
 #include "base/overloaded.hpp"
 #include "host/input/input_injector.hpp"
 #include "host/shown_display.hpp"
+#include "session/connection/connection_turns.hpp"
 #include "session/connection/viewer_choices.hpp"
 
 namespace zelto::host {
@@ -63,7 +64,6 @@ public:
   async::Awaitable<> release_repeated_keys() { return injector_.release_repeated_keys(id_); }
 
   const Reach reach;
-  std::atomic<const session::ControlRecords*> newest = nullptr;  // of the connections that share them
 
 private:
   const std::shared_ptr<std::atomic<bool>> stopping_;
@@ -71,9 +71,9 @@ private:
   Uuid id_;
 };
 
-/// The hands that the connections of a session share: a key stays down while another connection takes over. A part of
-/// the session.
-struct SharedHands {
+/// The hands that the connections of a session share: a key stays down while another connection takes over. The newest
+/// one tells whether the viewer is heard. A part of the session.
+struct SharedHands : session::ConnectionTurns {
   async::Locked<std::weak_ptr<Hands>> hands;
 };
 
@@ -84,7 +84,6 @@ async::Awaitable<std::shared_ptr<Hands>> share_hands(const LiveConnection& conne
   std::shared_ptr<Hands> hands = access->lock();
   // Where displays were plugged in or out, the old ones would point at the wrong place.
   if (!hands || hands->reach != reach) hands = co_await Hands::open(connection, std::move(reach));
-  hands->newest = connection.records.get();
   *access = hands;
   co_return hands;
 }
@@ -110,15 +109,18 @@ async::Awaitable<> take_remote_input(LiveConnection connection) {
     require(sent != async::Sent::full, "The viewer sent input without waiting for answers");
   });
   std::shared_ptr<Hands> hands = co_await share_hands(connection);
+  const auto shared = connection.session->part<SharedHands>();
+  const auto place = session::ConnectionTurns::enter(shared);
+  auto turns = shared->turns();
   const bool reports = connection.peer_can("vrate");
   while (true) {
     // Who reports on the picture does so every second. When nothing comes, the viewer may have let go, and one press of
     // Delete would become a hundred.
     const Instant silent_from = connection.records->last_received() + 1500ms;
     const bool is_heard = SteadyClock::now() < silent_from;
-    if (reports && !is_heard && hands->newest == connection.records.get()) co_await hands->release_repeated_keys();
-    auto ready = co_await async::race(packets, async::when(reports && is_heard, async::at(silent_from)));
-    if (ready.index() == 1) continue;
+    if (reports && !is_heard && shared->turn() == place->number()) co_await hands->release_repeated_keys();
+    auto ready = co_await async::race(packets, async::when(reports && is_heard, async::at(silent_from)), turns);
+    if (ready.index() != 0) continue;
     const auto& record = std::get<0>(ready);
     if (!record) break;
     auto packet = require(wire::decode_input_packet(*record), wire::input_packet_error_text);

@@ -237,6 +237,30 @@ TEST_F(HandsOnABadLine, repeat_no_key_without_end_after_another_connection_took_
   EXPECT_FALSE(second.host.flags.done.is_raised());
 }
 
+TEST_F(HandsOnABadLine, repeat_no_key_without_end_after_another_connection_was_given_up) {
+  const auto first = connect();
+  {
+    PlayedSession::Ends nobody;  // the first one goes on
+    auto second = session_.connect(&nobody);
+    while (window_.held_down().empty()) {
+      give(input::Key{4, false});
+      give(input::Key{4, true});
+    }
+    for (PlayedConnection* end : {&second.host, &second.viewer}) {
+      end->flags.hold_end.set(true);
+      end->flags.stop.raise();
+    }
+    session_.reason_of_end(second.host);
+    session_.reason_of_end(second.viewer);
+  }
+  window_.forget();
+  EXPECT_THAT(window_.wait_for_text(3), StartsWith("aaa")) << "the person holds it";
+  cut_line();
+  give(input::Key{4, false});
+  EXPECT_THAT(wait_for_held({}), IsEmpty());
+  EXPECT_FALSE(first.host.flags.done.is_raised());
+}
+
 TEST_F(HandsOnABadLine, hold_what_the_person_holds) {
   auto first = connect();
   give(input::ButtonClick{1, true, 1});
