@@ -49,6 +49,16 @@ OwnScreen::OwnScreen(std::shared_ptr<platform::Seat> seat, std::shared_ptr<media
       relay_only_(relay_only),
       display_(wish_.empty() ? session.facts.grants.source : wish_) {}
 
+/// When this connection is given up, the one before goes on. Over that the viewer still points at what it chose there.
+OwnScreen::~OwnScreen() {
+  if (!replaced_wish_ || turns_->turn() != place_->number()) return;
+  place_ = nullptr;
+  if (turns_->turn() == 0) return;  // there is none
+  wishes_->display.update([this](session::ChosenDisplay& chosen) {
+    if (chosen.id == display_) chosen = *replaced_wish_;
+  });
+}
+
 async::Awaitable<> OwnScreen::prepare() {
   worker_ = co_await capture();
   display_ = worker_->shown().get();
@@ -76,7 +86,9 @@ void OwnScreen::set_control(std::shared_ptr<ControlLink> control) {
   place_ = MirrorTurns::enter(turns_);
   // The viewer has been told that it sees this one, whatever it once chose.
   wishes_->display.update([this](session::ChosenDisplay& chosen) {
-    if (chosen.id == wish_) chosen = {display_};
+    if (chosen.id != wish_) return;
+    if (!wish_.empty() && wish_ != display_) replaced_wish_ = chosen;
+    chosen = {display_};
   });
   tasks_->start(shared_from_this(), &OwnScreen::follow_viewer);
   tasks_->start(shared_from_this(), &OwnScreen::take_turns);

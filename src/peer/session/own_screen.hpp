@@ -1,6 +1,7 @@
 #pragma once
 
 #include <memory>
+#include <optional>
 #include <string>
 
 #include "media/capture_worker.hpp"
@@ -20,6 +21,9 @@ class OwnScreen : public HostFeed, public std::enable_shared_from_this<OwnScreen
 public:
   OwnScreen(std::shared_ptr<platform::Seat> seat, std::shared_ptr<media::SessionMirrors> mirrors,
             const session::Session& session, std::string log_name, bool relay_only);
+  ~OwnScreen() override;
+  OwnScreen(const OwnScreen&) = delete;
+  OwnScreen& operator=(const OwnScreen&) = delete;
 
   async::Awaitable<> prepare() override;
   const std::string& display() const override { return display_; }
@@ -39,7 +43,8 @@ private:
   const std::shared_ptr<media::SessionMirrors> mirrors_;
   const std::shared_ptr<MirrorTurns> turns_;
   const std::shared_ptr<session::ViewerChoices> wishes_;
-  const std::string wish_;  // when this connection began
+  const std::string wish_;                               // when this connection began
+  std::optional<session::ChosenDisplay> replaced_wish_;  // where this connection shows another display
   const std::string log_name_;
   const bool relay_only_;
   std::string display_;

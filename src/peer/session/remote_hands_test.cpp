@@ -7,6 +7,7 @@
 #include "base/text.hpp"
 #include "peer/session/played_session_test.hpp"
 #include "platform/scripted/watcher_window.hpp"
+#include "session/connection/viewer_choices.hpp"
 #include "session/requests/input_delivery.hpp"
 #include "session/view/status_snapshot.hpp"
 #include "support/own_network.hpp"
@@ -36,6 +37,16 @@ protected:
       session_.reason_of_end(replaced->viewer);
     }
     return ends;
+  }
+
+  /// Ends a new connection before it took over.
+  void give_up(PlayedSession::Ends& ends) const {
+    for (PlayedConnection* end : {&ends.host, &ends.viewer}) {
+      end->flags.hold_end.set(true);
+      end->flags.stop.raise();
+    }
+    session_.reason_of_end(ends.host);
+    session_.reason_of_end(ends.viewer);
   }
 
   /// What the application is told: "posted", "refused" or a sentence.
@@ -246,12 +257,7 @@ TEST_F(HandsOnABadLine, repeat_no_key_without_end_after_another_connection_was_g
       give(input::Key{4, false});
       give(input::Key{4, true});
     }
-    for (PlayedConnection* end : {&second.host, &second.viewer}) {
-      end->flags.hold_end.set(true);
-      end->flags.stop.raise();
-    }
-    session_.reason_of_end(second.host);
-    session_.reason_of_end(second.viewer);
+    give_up(second);
   }
   window_.forget();
   EXPECT_THAT(window_.wait_for_text(3), StartsWith("aaa")) << "the person holds it";
@@ -391,6 +397,21 @@ TEST_F(HandsOnTwoDisplays, reach_what_is_seen_when_the_chosen_one_is_back_much_l
   window_.forget();
   give(input::Position{65535, 0});
   EXPECT_THAT(window_.wait_for_events(1), ElementsAre("pointer 639,0"));
+}
+
+TEST_F(HandsOnTwoDisplays, reach_what_is_seen_after_a_new_connection_was_given_up) {
+  const auto first = connect();
+  session_.screen->set_monitors({right_});
+  EXPECT_TRUE(comes_to(session_.viewer, "pointer 640,0"));
+  const auto choices = session_.host.session->part<session::ViewerChoices>();
+  PlayedSession::Ends nobody;  // the first one goes on
+  auto second = session_.connect(&nobody);
+  for (auto displays = choices->display.values(); session_.run(async::take(displays)).id != "dxgi:0:0:right";) {
+  }
+  give_up(second);
+  give(input::Position{65535, 0});
+  window_.forget();
+  EXPECT_TRUE(comes_to(session_.viewer, "pointer 640,0"));
 }
 
 class BoundHands : public RemoteHands {
