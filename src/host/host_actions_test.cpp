@@ -132,7 +132,7 @@ TEST_F(HostActionsTest, are_undone_when_a_job_with_the_last_control_finds_no_thr
   auto control = std::make_shared<HostControl>(actions.begin_control());
   control->run_host_action("lockend");
   {
-    const NoThreads none;
+    const test::NoThreads none;
     async::run_blocking([control = std::move(control)] {});
   }
   EXPECT_THAT(log_of_the_end(), ElementsAre("lock"));

@@ -32,7 +32,11 @@ TEST_F(Quitting, is_possible_at_every_moment) {
 }
 
 TEST_F(Quitting, is_possible_in_a_forked_process) {
-  const std::string command = fmt::format("exec '{}' 50 fork", ZELTO_QUITTING_HOST);
+  // The other process has none of the first one's threads, so they and what they hold look lost there.
+  const std::string command = fmt::format(
+      "exec env ASAN_OPTIONS=\"$ASAN_OPTIONS:detect_leaks=0\" TSAN_OPTIONS=\"$TSAN_OPTIONS:report_thread_leaks=0\" "
+      "'{}' 50 fork",
+      ZELTO_QUITTING_HOST);
   EXPECT_EQ(std::system(command.c_str()), 0);
 }
 
