@@ -97,5 +97,19 @@ TEST_F(FileChannel, goes_back_to_the_connection_before_when_a_new_one_fails) {
   EXPECT_TRUE(cross("back", "z", false));
 }
 
+TEST_F(FileChannel, goes_on_by_the_next_connection_when_its_own_ends) {
+  const Connection first = connect();
+  ASSERT_TRUE(is_connected());
+  const Connection next = connect();
+  std::thread people([&] { EXPECT_TRUE(cross("file", std::string(20'000'000, 'x'), true)); });
+  const auto is_on_its_way = [&] {
+    const auto file = owner(true)->file_transfer_status().outgoing;
+    return file && file->offset > 0;
+  };
+  EXPECT_TRUE(soon(is_on_its_way));
+  computers.cut(first);
+  people.join();
+}
+
 }  // namespace
 }  // namespace zelto::features

@@ -55,21 +55,22 @@ void FileOwner::give_up(std::uint64_t generation, std::string_view reason) {
   }
 }
 
-/// A new connection that fails leaves the one before, where both sides then offer their files again.
+/// A file stays with its connection as long as that lasts. Were it to come back from a new one that failed, it would
+/// meet old answers there.
 void FileOwner::choose_transports(Instant now) {
   for (const auto& [generation, records] : std::map(transports_)) {
     if (records.is_closed()) give_up(generation, "File transport is reconnecting");
   }
   if (transports_.empty()) return;
-  const auto [newest, records] = *transports_.rbegin();
+  const auto [oldest, records] = *transports_.begin();
   if (!answers_.is_connected()) {
-    answers_.connect(newest, records);
+    answers_.connect(oldest, records);
     receiver_.resume(now);
   }
-  if (offers_.generation() != newest) {
-    offers_.connect(newest, records);
+  if (offers_.generation() != oldest) {
+    offers_.connect(oldest, records);
     message_ = "Encrypted file channel connected";
-    talk(newest, [&] { sender_.propose(now); });
+    talk(oldest, [&] { sender_.propose(now); });
   }
   if (early_offer_ && early_offer_->generation >= answers_.generation()) {
     perform(*std::exchange(early_offer_, std::nullopt), now);

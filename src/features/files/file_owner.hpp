@@ -54,8 +54,8 @@ private:
   const std::shared_ptr<FileOwnerHandle> handle_;
   std::map<std::uint64_t, FileRecordOutput::Transport> transports_;  // by generation
 
-  // Our file goes by the newest transport. The other side gets its answers where it offered its own; when it offers by
-  // an older one it has gone back to that, and we follow once the newer one ends here, too.
+  // Our file goes by the oldest transport. The other side gets its answers where it offered its own. An older engine
+  // offers by the newest one, and may go back: we follow once the newer one ends here, too.
   FileRecordOutput offers_, answers_;
   std::optional<file_command::RecordReceived> early_offer_;
 

@@ -18,7 +18,7 @@ namespace file_command {
 
 using Answer = tl::expected<void, EngineError>;
 
-/// A connection offers to carry records. Each new one has a higher number and takes over, for as long as it works.
+/// A connection offers to carry records. Each new one has a higher number, and takes over when those before have ended.
 struct AttachTransport {
   async::QueueSender<SecretBytes> records;
   std::uint64_t generation = 0;

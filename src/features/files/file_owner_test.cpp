@@ -217,6 +217,13 @@ TEST_F(Files, survive_everything_at_every_step) {
       {"new connection fails", [&] { renew(sender, receiver), go_back(sender, receiver); }, true},
       {"new connection fails, as the receiver sees first", [&] { renew(receiver, sender), go_back(receiver, sender); },
        true},
+      {"new connection fails late, and something of the older one is still under way",
+       [&] {
+         receiver.renew(now), sender.renew(now);
+         for (int steps = 0; steps < 5; ++steps) step();
+         go_back(sender, receiver);
+       },
+       true},
       {"new connection reaches only the sender", [&] { renew(sender), go_back(sender), ++receiver.last_generation; },
        true},
       {"new connection reaches only the receiver",
@@ -341,10 +348,28 @@ TEST_F(Files, a_peer_that_breaks_the_rules_is_no_longer_listened_to) {
   EXPECT_THAT(receiver.status().message, testing::StartsWith("invalid, expired or inconsistent file transfer. "));
 }
 
+/// Older engines offer at once by a new connection, and once more by the one before when it fails.
+TEST_F(Files, a_peer_may_go_back_to_the_connection_before) {
+  const Uuid id = Uuid::random();
+  const Bytes chunk(3000, 1);
+  const file::Offer offer{chunk.size(), "file"};
+  receiver.receive(id, offer, now);
+  ASSERT_EQ(accept("file"), "done");
+  receiver.renew(now);
+  receiver.receive(id, offer, now);
+  receiver.receive(wire::encode_file_record({id, offer}).value(), now, receiver.older_generation);
+  receiver.go_back(now);
+  receiver.receive(id, file::Data{0, chunk}, now);
+  receiver.receive(id, file::Digest{sha256(chunk)}, now);
+  finish();
+  EXPECT_THAT(receiver.incoming(), testing::StartsWith("complete"));
+}
+
 TEST_F(Files, a_peer_that_breaks_the_rules_while_it_goes_back_is_no_longer_listened_to) {
   ASSERT_EQ(send(write("file", some_chunks)), "done");
   finish();
   renew(sender, receiver);
+  receiver.receive(receiver.offered(), file::Offer{some_chunks, "file"}, now);
   const file::Offer changed{1, "file"};
   receiver.receive(wire::encode_file_record({receiver.offered(), changed}).value(), now, receiver.older_generation);
   receiver.go_back(now);
