@@ -7,8 +7,10 @@
 #include <unistd.h>
 
 #include <cerrno>
+#include <cstdlib>
 #include <cstring>
 #include <fstream>
+#include <stdexcept>
 #include <system_error>
 
 namespace zelto::test {
@@ -48,6 +50,14 @@ void enter_own_network() {
     return true;
   }();
   static_cast<void>(entered);
+}
+
+void cut_present_connections() {
+  constexpr const char* cut =
+      "set -e; nft 'add table inet cut; add chain inet cut input { type filter hook input priority 0; }'; "
+      "for port in $(ss -Huan | awk '{print $4}' | sed 's/.*://'); do "
+      "nft add rule inet cut input udp dport $port drop; done";
+  if (std::system(cut) != 0) throw std::runtime_error("Cannot cut the connections");
 }
 
 }  // namespace zelto::test

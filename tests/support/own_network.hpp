@@ -6,4 +6,7 @@ namespace zelto::test {
 /// tests that use the same ports run side by side. Call it before anything starts threads; later calls do nothing.
 void enter_own_network();
 
+/// Lets only connections that begin later get anything across. For a network of the test's own.
+void cut_present_connections();
+
 }  // namespace zelto::test

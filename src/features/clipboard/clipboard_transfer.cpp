@@ -22,7 +22,7 @@ async::Awaitable<bool> send_before(const session::LiveConnection& connection, wi
   message.assign(kind.prefix.begin(), kind.prefix.end());
   message.insert(message.end(), encoded.begin(), encoded.end());
   const async::Sent sent = co_await connection.control->send_behind(most_ahead, message, deadline - SteadyClock::now());
-  require(sent != async::Sent::closed, kind.when_closed);
+  require(sent != async::Sent::closed, kind.when_closed, Cause::overtaken);
   co_return sent == async::Sent::yes;
 }
 
@@ -73,7 +73,7 @@ async::Awaitable<> send_clipboard_record(const session::LiveConnection& connecti
   // It is small, and waits for nobody.
   const auto encoded = require(wire::clipboard_record_encode(record), wire::clipboard_transaction_error_text);
   const async::Sent sent = co_await connection.control->send(encoded);
-  require(sent != async::Sent::closed, clipboard_transfer.when_closed);
+  require(sent != async::Sent::closed, clipboard_transfer.when_closed, Cause::overtaken);
   require(sent != async::Sent::full, "Clipboard transmission timed out");
 }
 

@@ -6,11 +6,11 @@
 #include <variant>
 
 #include "async/blocking.hpp"
+#include "async/mutex.hpp"
 #include "base/error.hpp"
 #include "base/overloaded.hpp"
 #include "features/clipboard/clipboard_content.hpp"
 #include "features/clipboard/clipboard_transfer.hpp"
-#include "session/connection/connection_turns.hpp"
 #include "wire/clipboard_transaction.hpp"
 
 namespace zelto::features {
@@ -111,6 +111,26 @@ private:
   std::uint64_t given_up_ = 0;
 };
 
+/// What the application wants done, by whichever connection can. A part of the session.
+class ClipboardLine {
+public:
+  struct Waiting {
+    async::QueueReceiver<ClipboardRequest> arriving;
+    std::optional<ClipboardRequest> request;  // under way; its connection may end before it is done
+    std::optional<Digest> in_both;            // what crossed last
+  };
+
+  ClipboardLine() : ClipboardLine(async::make_queue<ClipboardRequest>(1)) {}
+
+  const async::QueueSender<ClipboardRequest> sender;
+  async::Locked<Waiting> waiting;  // by the oldest connection, until that ends
+
+private:
+  explicit ClipboardLine(async::QueueEnds<ClipboardRequest> queue)
+      : sender(std::move(queue.sender)), waiting(Waiting{.arriving = std::move(queue.receiver)}) {}
+};
+
+/// The clipboard on one connection.
 class ViewerClipboard {
 public:
   explicit ViewerClipboard(LiveConnection connection)
@@ -119,7 +139,7 @@ public:
   const std::shared_ptr<HostAnswers>& answers() const { return answers_; }
 
   /// Fails with what the application is to know.
-  async::Awaitable<> carry_out(bool push, Instant deadline) {
+  async::Awaitable<> carry_out(bool push, Instant deadline, std::optional<Digest>& in_both) {
     const Instant start = SteadyClock::now();
     require(start < deadline, "The clipboard request expired");
     require(connection_.grant.clipboard && connection_.may_continue(), "The host has not granted clipboard access");
@@ -154,13 +174,13 @@ public:
             rich_ ? "The remote clipboard is empty, or holds folders or more than 32 MB"
                   : "The remote clipboard is unavailable or exceeds the plain-text limit");
     if (auto* const received = std::get_if<Content>(&*answered)) {
-      if (received->digest == in_both_) co_return;
+      if (received->digest == in_both) co_return;
       co_await async::blocking([seat = connection_.core.seat, payload = std::move(received->payload)]() mutable {
         place_received_clipboard(*seat, std::move(payload));
       });
-      in_both_ = received->digest;
+      in_both = received->digest;
     } else if (push) {
-      in_both_ = content->digest;
+      in_both = content->digest;
     }
   }
 
@@ -169,38 +189,26 @@ private:
   const bool rich_ = connection_.peer_can("clip2");
   const std::shared_ptr<HostAnswers> answers_;
   std::uint64_t next_id_ = 1;
-  std::optional<Digest> in_both_;  // what crossed last
 };
-
-/// The connections that can carry the clipboard. A part of the session.
-class ClipboardWays : public session::ConnectionTurns {};
 
 }  // namespace
 
 async::Awaitable<> send_clipboard_requests(LiveConnection connection) {
   ViewerClipboard clipboard(connection);
   connection.records->on("ZCB1", [answers = clipboard.answers()](BytesView record) { answers->take(record); });
-  auto [sender, requests] = async::make_queue<ClipboardRequest>(1);
-  const auto ways = connection.session->part<ClipboardWays>();
-  const auto place = session::ConnectionTurns::enter(ways);
-  auto turns = ways->turns();
+  const auto line = connection.session->part<ClipboardLine>();
+  co_await connection.update([&](const session::SessionPlace& session) { session.link.clipboard = line->sender; });
+  const auto waiting = co_await line->waiting.lock();
   while (true) {
-    auto ready = co_await async::race(turns, requests);
-    if (const auto* const turn = std::get_if<0>(&ready)) {
-      // Also once more, when a newer connection was given up.
-      if (*turn == place->number()) {
-        co_await connection.update([&](const session::SessionPlace& session) { session.link.clipboard = sender; });
-      }
-      continue;
-    }
-    ClipboardRequest request = std::get<1>(std::move(ready)).value();
+    if (!waiting->request) waiting->request = co_await waiting->arriving.receive();
     ClipboardRequest::Answer answer;
     try {
-      co_await clipboard.carry_out(request.push, request.deadline);
+      co_await clipboard.carry_out(waiting->request->push, waiting->request->deadline, waiting->in_both);
     } catch (const EngineError& error) {
+      if (error.cause == Cause::overtaken) throw;  // the next connection does it again
       answer = tl::unexpected(error);
     }
-    request.answer.send(std::move(answer));
+    std::exchange(waiting->request, std::nullopt)->answer.send(std::move(answer));
   }
 }
 

@@ -211,26 +211,14 @@ struct OwnNetwork {
   OwnNetwork() { test::enter_own_network(); }
 };
 
-class HandsOnABadLine : OwnNetwork, public RemoteHands {
-protected:
-  /// Only connections that begin later get anything across.
-  static void cut_line() {
-    tell_network("nft 'add table inet cut; add chain inet cut input { type filter hook input priority 0; }'");
-    tell_network(
-        "for port in $(ss -Huan | awk '{print $4}' | sed 's/.*://'); do nft add rule inet cut input udp dport $port "
-        "drop; done");
-  }
-
-private:
-  static void tell_network(const char* words) { ASSERT_EQ(std::system(words), 0); }
-};
+class HandsOnABadLine : OwnNetwork, public RemoteHands {};
 
 TEST_F(HandsOnABadLine, repeat_no_key_without_end) {
   const auto ends = connect();
   give(input::Key{42, true});
   std::this_thread::sleep_for(2500ms);
   EXPECT_THAT(window_.held_down(), SizeIs(1)) << "the person holds it";
-  cut_line();
+  test::cut_present_connections();
   give(input::Key{42, false});
   EXPECT_THAT(wait_for_held({}), IsEmpty());
   EXPECT_FALSE(ends.host.flags.done.is_raised());
@@ -242,7 +230,7 @@ TEST_F(HandsOnABadLine, repeat_no_key_without_end_after_another_connection_took_
   const auto second = connect(&first);
   window_.forget();
   EXPECT_THAT(window_.wait_for_text(3), StartsWith("aaa")) << "the person holds it";
-  cut_line();
+  test::cut_present_connections();
   give(input::Key{4, false});
   EXPECT_THAT(wait_for_held({}), IsEmpty());
   EXPECT_FALSE(second.host.flags.done.is_raised());
@@ -261,7 +249,7 @@ TEST_F(HandsOnABadLine, repeat_no_key_without_end_after_another_connection_was_g
   }
   window_.forget();
   EXPECT_THAT(window_.wait_for_text(3), StartsWith("aaa")) << "the person holds it";
-  cut_line();
+  test::cut_present_connections();
   give(input::Key{4, false});
   EXPECT_THAT(wait_for_held({}), IsEmpty());
   EXPECT_FALSE(first.host.flags.done.is_raised());
@@ -274,7 +262,7 @@ TEST_F(HandsOnABadLine, hold_what_the_person_holds) {
   const std::vector<std::string> dragging = window_.held_down();
   give(input::Key{225, true});
   window_.wait_for_events(2);
-  cut_line();
+  test::cut_present_connections();
   give(input::Key{225, false});
   auto second = session_.connect(&first);
   EXPECT_EQ(wait_for_held(dragging), dragging);

@@ -126,5 +126,30 @@ TEST_F(ClipboardOnABadLine, crosses_by_the_connection_before_when_the_next_one_w
   EXPECT_EQ(cross(true), "done");
 }
 
+TEST_F(ClipboardOnABadLine, crosses_by_the_next_connection_when_its_own_ends_meanwhile) {
+  auto ends = session_.connect();
+  ASSERT_TRUE(session_.next_picture());
+  platform::Clipboard &host = at_host_->clipboard(), &viewer = at_viewer_->clipboard();
+  for (const bool push : {true, false}) {
+    SCOPED_TRACE(push ? "to the host" : "to the viewer");
+    ASSERT_TRUE((push ? viewer : host).set_text(SecretText(push ? "there" : "back")));
+    test::cut_present_connections();
+    std::thread person([&] { EXPECT_EQ(cross(push), "done"); });
+    std::this_thread::sleep_for(std::chrono::milliseconds(100));
+    auto next = session_.connect(&ends);
+    person.join();
+    EXPECT_EQ((push ? host : viewer).text().value(), push ? "there" : "back");
+    ends.host.flags.stop.raise();  // it would notice by itself later
+    session_.reason_of_end(ends.host);
+    ends = std::move(next);
+  }
+
+  ASSERT_TRUE(viewer.set_text(SecretText("newer")));
+  const auto last = session_.connect(&ends);
+  session_.reason_of_end(ends.viewer);
+  EXPECT_EQ(cross(false), "done");
+  EXPECT_EQ(viewer.text().value(), "newer") << "than what is still at the host";
+}
+
 }  // namespace
 }  // namespace zelto::peer

@@ -9,6 +9,7 @@ namespace zelto::session {
 async::Awaitable<> send_clipboard(EngineCore core, Uuid session, bool push) {
   using namespace std::chrono_literals;
   auto [reply, answer] = async::make_one_shot<ClipboardRequest::Answer>();
+  std::shared_ptr<Session> running;
   {
     const auto shared = co_await core.shared->lock();
     SessionEntry* const viewed = shared->find_watched_session(session);
@@ -17,10 +18,11 @@ async::Awaitable<> send_clipboard(EngineCore core, Uuid session, bool push) {
     const async::Sent sent =
         viewed->link.clipboard.try_send(ClipboardRequest{push, SteadyClock::now() + 125s, std::move(reply)});
     require(sent == async::Sent::yes, "A clipboard transfer is already pending");
+    running = viewed->link.session;
   }
-  auto ready = co_await async::race(answer, async::after(127s));
-  require(ready.index() == 0, "Clipboard transfer acknowledgment timed out");
-  const std::optional<ClipboardRequest::Answer> result = std::get<0>(std::move(ready));
+  auto ready = co_await async::race(answer, running->ended(), async::after(127s));
+  require(ready.index() != 2, "Clipboard transfer acknowledgment timed out");
+  const auto result = ready.index() == 0 ? std::get<0>(std::move(ready)) : std::nullopt;
   require(result.has_value(), "The clipboard transport closed");
   if (!*result) throw result->error();
 }
