@@ -38,8 +38,8 @@ std::size_t encoded_size(const clipboard::Files& files) {
 bool can_cross(const clipboard::Text& text) {
   return !text_is_unsafe_for_clipboard(text.text);
 }
-bool can_cross(const clipboard::Picture&) {
-  return true;
+bool can_cross(const clipboard::Picture& picture) {
+  return picture.image.size() >= min_picture_size;
 }
 bool can_cross(const clipboard::Files& files) {
   return !files.files.empty() && files.files.size() <= max_files &&

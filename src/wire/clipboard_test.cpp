@@ -113,6 +113,7 @@ TEST(ClipboardPayload, refuses_what_may_not_reach_a_clipboard) {
   EXPECT_FALSE(encode_clipboard_payload(clipboard::Text{}));
   EXPECT_FALSE(encode_clipboard_payload(clipboard::Text{SecretText(std::string(1'048'577, 'a'))}));
   EXPECT_FALSE(encode_clipboard_payload(clipboard::Picture{SecretBytes(33'554'431)}));
+  EXPECT_FALSE(encode_clipboard_payload(clipboard::Picture{SecretBytes(8)}));
   EXPECT_FALSE(encode_clipboard_payload(clipboard::Files{}));
   EXPECT_FALSE(encode_clipboard_payload(clipboard::Files{std::vector<clipboard::File>(65, {"a", {}})}));
   EXPECT_FALSE(encode_clipboard_payload(clipboard::Files{{{"../a", {}}}}));
