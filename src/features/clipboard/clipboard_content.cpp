@@ -94,7 +94,7 @@ void check_picture(const SecretBytes& file) {
   const std::unique_ptr<png_image, void (*)(png_image*)> freed(&image, png_image_free);
   require(png_image_begin_read_from_memory(&image, file.data(), file.size()) != 0, "The received picture is damaged");
   require(std::uint64_t{image.width} * image.height <= most_pixels, "The received picture is too large");
-  image.format = PNG_FORMAT_RGBA;
+  image.format = PNG_FORMAT_GRAY;  // nobody sees it, and a small file can hold a huge picture
   SecretBytes pixels(PNG_IMAGE_SIZE(image));
   require(png_image_finish_read(&image, nullptr, pixels.data(), 0, nullptr) != 0, "The received picture is damaged");
 }
