@@ -14,7 +14,7 @@ namespace {
 
 using namespace std::chrono_literals;
 
-constexpr std::uint32_t width = 1920, height = 1080;
+constexpr std::uint32_t width = marked_screen_width, height = 1080;
 constexpr std::uint32_t line_height = 20, page_height = 270 * line_height;
 constexpr platform::Rectangle text_window{320, 180, 1280, 720};
 constexpr platform::Rectangle typed_line{320, 920, 1280, line_height};

@@ -32,10 +32,12 @@ Bytes draw_time_mark(Instant time) {
 }
 
 std::optional<Duration> age_of_time_mark(const media::BgraFrame& picture, Instant now) {
-  if (picture.width < time_mark_area.width || picture.height < time_mark_area.height) return std::nullopt;
+  if (picture.width < marked_screen_width / 4) return std::nullopt;
+  const auto in_picture = [&](std::size_t length) { return length * picture.width / marked_screen_width; };
   std::uint32_t bits = 0;
   for (std::size_t i = 0; i < 32; ++i) {
-    const std::uint8_t* const pixel = &picture.pixels[square / 2 * picture.stride + 4 * (square * i + square / 2)];
+    const std::size_t row = in_picture(square / 2), column = in_picture(square * i + square / 2);
+    const std::uint8_t* const pixel = &picture.pixels[row * picture.stride + 4 * column];
     if (pixel[1] >= 128) bits |= 1u << i;
   }
   const std::uint32_t ticks = bits & ((1 << time_bits) - 1);

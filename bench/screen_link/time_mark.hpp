@@ -12,6 +12,9 @@ namespace zelto::screen_link {
 /// Where the time stands on the screen, as a row of black and white squares that survive any encoder.
 constexpr platform::Rectangle time_mark_area{0, 0, 32 * 16, 16};
 
+/// The pictures of slow lines are smaller than the screen.
+constexpr std::size_t marked_screen_width = 1920;
+
 /// How exactly it tells the time.
 constexpr Duration time_mark_unit = std::chrono::microseconds(100);
 

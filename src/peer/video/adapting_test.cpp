@@ -175,6 +175,51 @@ TEST_F(VideoRateControllerTest, believes_a_slow_path_at_once_and_a_quick_one_soo
   EXPECT_GT(controller_.estimate(), 600'000);
 }
 
+TEST_F(VideoRateControllerTest, is_not_held_back_for_long_by_a_burst_that_was_lost_in_the_beginning) {
+  now_ += 500ms;  // for which the viewer waited
+  for (int i = 0; i < 30; ++i) controller_.on_packet_sent(now_, ++sequence_, 1200);
+  now_ += 200ms;
+  controller_.on_report(now_ + 40ms, {.since_newest_packet = 10ms,
+                                      .since_previous_report = 700ms,
+                                      .received_bytes = 25'000,
+                                      .highest_sequence = sequence_});
+  EXPECT_TRUE(controller_.is_full());
+  EXPECT_GE(controller_.estimate(), 140'000) << "it came in 240 ms";
+  while (now_ < start + 6s) send(100ms, static_cast<std::size_t>(controller_.limit()), 40ms);
+  EXPECT_GE(controller_.estimate(), 250'000);
+}
+
+/// With each report a picture has just left, and the small one before it was all that there was to carry.
+TEST_F(VideoRateControllerTest, an_idle_path_is_not_taken_for_a_slow_one) {
+  send(3s, 200'000, 40ms);
+  const double before = controller_.limit();
+  for (int i = 0; i < 10; ++i) {
+    const std::uint16_t arrived = ++sequence_;
+    controller_.on_packet_sent(now_, arrived, 1000);
+    now_ += 100ms;
+    for (int j = 0; j < 6; ++j) controller_.on_packet_sent(now_, ++sequence_, 1000);
+    controller_.on_report(
+        now_ + 10ms,
+        {.since_previous_report = 100ms, .received_bytes = i == 0 ? 1000u : 7000u, .highest_sequence = arrived});
+  }
+  EXPECT_GE(controller_.limit(), before);
+}
+
+TEST_F(VideoRateControllerTest, a_path_that_stands_still_for_a_moment_is_not_slow_for_long) {
+  send(3s, 500'000, 20ms);
+  auto newest = sequence_;
+  for (const std::uint16_t packets : {45, 5, 95}) {
+    for (int i = 0; i < 50; ++i) controller_.on_packet_sent(now_, ++sequence_, 1000);
+    newest += packets;
+    now_ += 100ms;
+    controller_.on_report(now_ + 200ms, {.since_newest_packet = 100ms,
+                                         .since_previous_report = 100ms,
+                                         .received_bytes = packets * 1000u,
+                                         .highest_sequence = newest});
+  }
+  EXPECT_GE(controller_.estimate(), 500'000);
+}
+
 TEST_F(VideoRateControllerTest, knows_a_late_report_from_late_packets) {
   const auto report = [&](Duration way, Duration way_back) {
     controller_.on_packet_sent(now_, ++sequence_, 1000);

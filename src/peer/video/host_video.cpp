@@ -64,12 +64,14 @@ async::Awaitable<> HostVideo::run() {
   while (!sender_) co_await async::take(news_);
   co_await send_first(*first);
   co_await sender_->until_path_is_known();
-  follow_path();
-  needs_keyframe_ |= !quality_->saves_bits();  // the first picture was coarse
 
   while (true) {
-    co_await sender_->until_path_is_free();
     follow_path();
+    // A key frame takes the encoder some time, in which the queue on the way runs empty, too.
+    if (!needs_keyframe_) {
+      co_await sender_->until_path_is_free();
+      follow_path();
+    }
     if (const auto picture = co_await next_picture()) {
       co_await send(*picture);
     } else {
@@ -206,10 +208,13 @@ void HostVideo::fit_size_to(const media::BgraFrame& frame) {
   }
 }
 
-/// Chooses anew what the pictures are like.
+/// Chooses anew what the pictures are like. Another encoder begins with a key frame.
 void HostVideo::follow_path() {
   sender_->on_silence();
+  const auto encoder = [&] { return std::pair(quality_->size(), quality_->saves_bits()); };
+  const auto before = encoder();
   quality_->step(SteadyClock::now(), mode_, path(), encoder_label_ == "OpenH264");
+  needs_keyframe_ |= encoder() != before;
 }
 
 PathState HostVideo::path() const {

@@ -74,6 +74,28 @@ TEST(RtpReorderBuffer, holds_a_limited_number_of_packets) {
   EXPECT_EQ(take_all(buffer), std::vector<std::uint16_t>({5001}));
 }
 
+TEST(RtpReorderBuffer, goes_on_with_a_whole_key_frame) {
+  const Bytes parameters{0x78, 0, 2, 0x67, 1}, part{0x7c, 0x05, 1};
+  RtpReorderBuffer buffer(450ms);
+  const auto push = [&](std::uint16_t number, std::uint32_t timestamp, const Bytes& payload, bool is_last = false) {
+    rtc::RtpPacket packet = numbered(number);
+    packet.timestamp = timestamp;
+    packet.payload = payload;
+    packet.marker = is_last;
+    buffer.push(start, std::move(packet));
+    return take_all(buffer);
+  };
+  using Numbers = std::vector<std::uint16_t>;
+  EXPECT_EQ(push(1, 1, part), Numbers({1}));
+  EXPECT_EQ(push(3, 2, part, true), Numbers()) << "no key frame";
+  EXPECT_EQ(push(5, 4, parameters), Numbers());
+  EXPECT_EQ(push(7, 4, part, true), Numbers()) << "one part is missing";
+  EXPECT_EQ(push(8, 5, part, true), Numbers());
+  EXPECT_EQ(push(6, 4, part), Numbers({5, 6, 7, 8}));
+  EXPECT_EQ(push(2, 2, part), Numbers()) << "too late";
+  EXPECT_EQ(push(9, 6, part, true), Numbers({9}));
+}
+
 constexpr std::uint8_t idr = 0x65;
 constexpr std::uint8_t slice = 0x41;
 constexpr std::uint8_t fragment = 0x7c;    // of a unit as important as `idr`

@@ -10,7 +10,8 @@
 
 namespace zelto::peer {
 
-/// Puts the packets of a video track back in order. It waits for a missing one, but not for ever.
+/// Puts the packets of an H.264 track back in order. It waits for a missing one, but not for ever, and no longer than
+/// until a whole key frame has come: nobody needs what was lost before.
 class RtpReorderBuffer {
 public:
   static constexpr std::size_t most_held = 1024;
@@ -33,6 +34,7 @@ public:
   std::uint32_t repair_count() const { return repair_count_; }
 
 private:
+  std::optional<std::int64_t> whole_keyframe_with(std::int64_t place) const;
   void release(std::int64_t place, rtc::RtpPacket packet);
   void release_first_held();
   void flush();

@@ -46,7 +46,7 @@ void VideoRateController::note_times(Instant now, const SentPacket& packet, cons
 }
 
 void VideoRateController::note_delivery(double rate) {
-  last_delivered_rate_ = rate;
+  rate_before_last_ = std::exchange(last_delivered_rate_, rate);
   if (delivered_rate_ == 0) {
     delivered_rate_ = rate;
   } else if (rate >= delivered_rate_ || is_steadily_busy()) {
@@ -67,15 +67,23 @@ bool VideoRateController::is_congested() const {
          static_cast<double>(bytes_in_flight()) > Seconds(full_path).count() * carried_rate();
 }
 
+/// Else the path had less to carry than it can.
+bool VideoRateController::is_any_overdue(Instant now) const {
+  const auto first = std::ranges::upper_bound(sent_, delivered_bytes_, {}, &SentPacket::total);
+  return first != sent_.end() && now - first->when > round_trip() + free_path / 2;
+}
+
 bool VideoRateController::is_busy() const {
   constexpr std::uint64_t some_packets = 3600;
-  if (bytes_in_flight() < some_packets) return false;
+  if (!has_overdue_ || bytes_in_flight() < some_packets) return false;
   return queue_delay_ > free_path || static_cast<double>(bytes_in_flight()) > 0.15 * estimate_;
 }
 
-/// What a full path carries, known from the first report on.
+/// What a full path carries, known from the first reports on. A path that only stands still for a moment makes good for
+/// it before or after.
 double VideoRateController::carried_rate() const {
-  return is_steadily_busy() ? std::min(delivered_rate_, last_delivered_rate_) : delivered_rate_;
+  if (!is_steadily_busy()) return delivered_rate_;
+  return std::min(delivered_rate_, std::max(last_delivered_rate_, rate_before_last_));
 }
 
 void VideoRateController::on_report(Instant now, const wire::VideoReport& report) {
@@ -85,16 +93,17 @@ void VideoRateController::on_report(Instant now, const wire::VideoReport& report
   last_report_ = now;
   const std::uint64_t delivered_before = std::exchange(delivered_bytes_, std::max(delivered_bytes_, packet->total));
   note_times(now, *packet, report);
+  has_overdue_ = is_any_overdue(now);
   // There may be viewers that count pictures instead of bytes. Their numbers say nothing.
   const std::uint64_t expected = delivered_bytes_ - delivered_before;
   if (expected > 0) counts_bytes_ = report.received_bytes >= expected / 100;
   if (counts_bytes_) note_loss(static_cast<double>(expected), report.received_bytes);
-  if (counts_bytes_ && report.since_previous_report > Duration{}) {
-    note_delivery(report.received_bytes / Seconds(report.since_previous_report).count());
-  }
+  // The viewer's first report covers the time before the first packet, too.
+  const Duration time = std::min(report.since_previous_report, now - sent_.front().when);
+  if (counts_bytes_ && time > Duration{}) note_delivery(report.received_bytes / Seconds(time).count());
   // What is on its way will wait too long, though the packets that came did not yet.
   is_filling_ =
-      counts_bytes_ && queue_delay_ > free_path &&
+      counts_bytes_ && has_overdue_ && queue_delay_ > free_path &&
       static_cast<double>(bytes_in_flight()) > Seconds(round_trip() + full_path).count() * last_delivered_rate_;
 
   if (is_full()) {
@@ -111,7 +120,8 @@ void VideoRateController::on_report(Instant now, const wire::VideoReport& report
 
 /// Step by step, but a path that carries clearly less is believed at once.
 void VideoRateController::reduce(Instant now) {
-  double lower = 0.85 * estimate_;
+  const double before = estimate_;
+  double lower = 0.85 * before;
   if (carried_rate() > 0 && 1.4 * carried_rate() < lower) {
     lower = 1.4 * carried_rate();
   } else if (!is_over(last_reduction_, now, 1s)) {
@@ -119,7 +129,8 @@ void VideoRateController::reduce(Instant now) {
   }
   estimate_ = std::max(least_rate, lower);
   if (is_steadily_busy()) full_rate_ = delivered_rate_ = carried_rate();
-  ceiling_ = std::max(estimate_, std::clamp(1.5 * delivered_rate_, least_rate, highest_rate));
+  const double proven = std::clamp(1.5 * delivered_rate_, least_rate, highest_rate);
+  ceiling_ = std::max(is_steadily_busy() ? estimate_ : before, proven);
   last_reduction_ = last_ceiling_change_ = now;
   grows_fast_ = false;
 }

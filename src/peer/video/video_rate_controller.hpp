@@ -51,6 +51,7 @@ private:
   };
 
   void note_times(Instant now, const SentPacket& packet, const wire::VideoReport& report);
+  bool is_any_overdue(Instant now) const;
   void note_delivery(double rate);
   void note_loss(double expected, double received);
   /// Otherwise it says little about the path that it carries less.
@@ -64,9 +65,11 @@ private:
   double ceiling_ = 20'000'000;
   double delivered_rate_ = 0;
   double last_delivered_rate_ = 0;  // in the time of one report
-  double full_rate_ = 0;            // when the path was full last
-  bool counts_bytes_ = true;        // the viewer does; else nothing is known of what the path delivers
-  bool was_busy_ = false;           // since the report before
+  double rate_before_last_ = 0;
+  double full_rate_ = 0;      // when the path was full last
+  bool counts_bytes_ = true;  // the viewer does; else nothing is known of what the path delivers
+  bool was_busy_ = false;     // since the report before
+  bool has_overdue_ = false;  // packets that should have arrived
   Duration queue_delay_{};
   bool grows_fast_ = true;
   double expected_lately_ = 0;  // of the packets that the last reports are about, in bytes

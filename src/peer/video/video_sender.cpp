@@ -33,7 +33,8 @@ async::Awaitable<> VideoSender::until_path_is_free() {
 async::Awaitable<> VideoSender::send(BytesView access_unit, Instant captured_at, bool is_keyframe) {
   const Instant start = SteadyClock::now();
   std::vector<rtc::RtpPacket> packets = packetize(access_unit, captured_at);
-  // On a full path lost packets of older pictures would only get in the way of the new start.
+  // On a full path lost packets of older pictures would only get in the way of the new start. Its first packet tells
+  // the connection so, while the others wait for the queue on the way.
   if (is_keyframe && !packets.empty()) packets.front().is_new_start = controller_.is_full();
   is_sending_keyframe_ = is_keyframe;
   std::size_t total = 0;
@@ -43,7 +44,9 @@ async::Awaitable<> VideoSender::send(BytesView access_unit, Instant captured_at,
     while (const auto wait = pacer_.delay_for_send(SteadyClock::now(), size_on_the_way(packet))) {
       co_await async::sleep_for(*wait);
     }
+    const bool is_new_start = packet.is_new_start;
     co_await write(std::move(packet));
+    if (is_new_start) co_await until_path_is_free();
   }
   const Instant end = SteadyClock::now();
   if (is_keyframe) {
