@@ -118,6 +118,17 @@ void listen_for_video(session::ControlRecords& records, const std::shared_ptr<Ho
   });
 }
 
+/// While the line was silent, all pictures were lost. The viewer may not know, or needs seconds to say so.
+async::Awaitable<> show_again_after_silence(std::shared_ptr<rtc::PeerConnection> connection,
+                                            std::shared_ptr<HostFeed> video) {
+  auto states = connection->state().changes();
+  for (bool was_silent = false;;) {
+    const rtc::PeerConnectionState state = co_await async::take(states);
+    if (was_silent && state == rtc::PeerConnectionState::connected) video->on_keyframe_request();
+    was_silent = state == rtc::PeerConnectionState::disconnected;
+  }
+}
+
 }  // namespace
 
 async::Awaitable<> run_host_side(std::shared_ptr<PeerLink> link) {
@@ -166,6 +177,7 @@ async::Awaitable<> run_host_side(std::shared_ptr<PeerLink> link) {
   }
 
   listen_for_video(*connection.records, feed);
+  link->tasks.start(show_again_after_silence(link->transport.peer_connection, feed));
   start_features(connection, link->tasks);
   co_await listen(connection);
 }
