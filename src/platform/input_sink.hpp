@@ -18,7 +18,7 @@ enum class WheelAxis { vertical, horizontal };
 enum class MouseButton { left, middle, right, back, forward };
 
 /// Hands that type and point on the desktop of the calling thread. The answer tells whether the system took the event.
-/// Whatever was pressed stays down until it is released through some sink.
+/// Whatever was pressed stays down until the last sink that pressed it lets go.
 class InputSink {
 public:
   virtual ~InputSink() = default;

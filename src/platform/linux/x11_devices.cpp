@@ -1,8 +1,23 @@
 #include "platform/linux/x11_devices.hpp"
 
+#include <fmt/format.h>
 #include <xcb/xtest.h>
 
 namespace zelto::platform {
+namespace {
+
+/// A selection, since it is the server that takes those away from whoever is gone.
+xcb_atom_t mark_of(const X11Connection& x, std::uint8_t release, std::uint8_t number) {
+  return x.atom(fmt::format("_ZELTO_HOLDS_{}_{}", release == XCB_KEY_RELEASE ? "KEY" : "BUTTON", number));
+}
+
+bool is_marked(const X11Connection& x, std::uint8_t release, std::uint8_t number) {
+  const auto owner = x.reply(xcb_get_selection_owner_reply, xcb_get_selection_owner(x, mark_of(x, release, number)));
+  return owner && (*owner)->owner != XCB_NONE;
+}
+
+}  // namespace
+
 Result<std::vector<X11Device>> x11_devices(const X11Connection& x) {
   if (!x.has_input_devices()) return tl::unexpected(Failure::not_found());
   const auto found = x.reply(xcb_input_xi_query_device_reply, xcb_input_xi_query_device(x, XCB_INPUT_DEVICE_ALL));
@@ -44,14 +59,18 @@ HeldInput held_by(const X11Connection& x, xcb_input_device_id_t device) {
   return held;
 }
 
+void mark_press(const X11Connection& x, std::uint8_t release, std::uint8_t number) {
+  xcb_set_selection_owner(x, x.root(), mark_of(x, release, number), XCB_CURRENT_TIME);
+}
+
 void let_go_for_programs(const X11Connection& x) {
   if (!x.has_input_test() || x.belongs_to_wayland()) return;
   for (const X11Device& device : x11_devices(x).value_or(std::vector<X11Device>())) {
     if (!device.is_for_programs) continue;
     const HeldInput held = held_by(x, device.id);
     for (std::size_t number = 0; number < 256; ++number) {
-      const auto let_go = [&](std::uint8_t event) {
-        x.check(xcb_test_fake_input_checked(x, event, static_cast<std::uint8_t>(number), 0, XCB_NONE, 0, 0, 0));
+      const auto let_go = [&, key = static_cast<std::uint8_t>(number)](std::uint8_t event) {
+        if (!is_marked(x, event, key)) x.check(xcb_test_fake_input_checked(x, event, key, 0, XCB_NONE, 0, 0, 0));
       };
       if (held.keys[number]) let_go(XCB_KEY_RELEASE);
       if (held.buttons[number]) let_go(XCB_BUTTON_RELEASE);

@@ -31,7 +31,10 @@ struct HeldInput {
 
 HeldInput held_by(const X11Connection& x, xcb_input_device_id_t device);
 
-/// Releases whatever programs hold down, also those that have ended.
+/// Marks what is about to be pressed through this connection, by the event that lets go of it.
+void mark_press(const X11Connection& x, std::uint8_t release, std::uint8_t number);
+
+/// Releases whatever programs hold down, also those that have ended. What is marked stays.
 void let_go_for_programs(const X11Connection& x);
 
 }  // namespace zelto::platform

@@ -35,29 +35,41 @@ void X11Input::let_go() {
   if (down_.empty()) return;
   if (!keyboard_ || !keyboard_->update()) {
     auto opened = X11Keyboard::open(desktop_);
-    if (!opened) return down_.clear();
+    if (!opened) return forget_presses();
     keyboard_ = std::move(*opened);
   }
+  for (const Press& press : std::set(down_)) release(press);
+  forget_presses();
+}
+
+void X11Input::forget_presses() {
+  const std::lock_guard lock(held_by_all_->mutex);
   for (const auto& [event, number] : std::exchange(down_, {})) {
-    if (event == XCB_KEY_RELEASE) repeat_.stop(number);
-    const X11Connection& server = keyboard_->connection();
-    server.check(xcb_test_fake_input_checked(server, event, number, 0, XCB_NONE, 0, 0, 0));
+    held_by_all_->presses.extract({desktop_, event, number});
   }
 }
 
-bool X11Input::send(std::uint8_t event, std::uint8_t number) {
-  X11Keyboard* const keyboard = this->keyboard(event == XCB_KEY_RELEASE || event == XCB_BUTTON_RELEASE);
-  if (keyboard == nullptr) return false;
-  const X11Connection& server = keyboard->connection();
-  if (event == XCB_KEY_RELEASE) repeat_.stop(number);
+bool X11Input::send(Press press, bool down) {
+  if (keyboard(!down) == nullptr) return false;
+  return down ? push(press) : release(press);
+}
+
+bool X11Input::push(Press press) {
+  const auto& [event, number] = press;
+  const std::lock_guard lock(held_by_all_->mutex);
   const bool is_taken =
-      event == XCB_KEY_PRESS
-          ? repeat_.press(keyboard_, number)
-          : server.check(xcb_test_fake_input_checked(server, event, number, 0, XCB_NONE, 0, 0, 0)).has_value();
-  if (!is_taken) return false;
-  if (event == XCB_KEY_PRESS) down_.emplace(XCB_KEY_RELEASE, number);
-  if (event == XCB_BUTTON_PRESS) down_.emplace(XCB_BUTTON_RELEASE, number);
-  down_.erase({event, number});
+      event == XCB_KEY_RELEASE ? repeat_.press(keyboard_, number) : keyboard_->send(event, number, true).has_value();
+  if (is_taken && down_.insert(press).second) held_by_all_->presses.emplace(desktop_, event, number);
+  return is_taken;
+}
+
+bool X11Input::release(Press press) {
+  const auto& [event, number] = press;
+  if (event == XCB_KEY_RELEASE) repeat_.stop(number);
+  const std::lock_guard lock(held_by_all_->mutex);
+  const bool is_held_by_others = held_by_all_->presses.count({desktop_, event, number}) > down_.count(press);
+  if (!is_held_by_others && !keyboard_->send(event, number, false)) return false;
+  if (down_.erase(press) > 0) held_by_all_->presses.extract({desktop_, event, number});
   return true;
 }
 
@@ -65,7 +77,7 @@ bool X11Input::send_key(KeyPlace key, bool down) {
   const char* const name = x11_key_name(key);
   X11Keyboard* const keyboard = name != nullptr ? this->keyboard(!down) : nullptr;
   const auto code = keyboard != nullptr ? keyboard->key_named(name) : std::nullopt;
-  return code && send(down ? XCB_KEY_PRESS : XCB_KEY_RELEASE, *code);
+  return code && send({XCB_KEY_RELEASE, *code}, down);
 }
 
 KeyPlace X11Input::place_of_virtual_key(std::uint8_t virtual_key) {
@@ -93,7 +105,7 @@ bool X11Input::move_pointer(std::uint16_t x, std::uint16_t y) {
 
 bool X11Input::send_button(MouseButton button, bool down) {
   constexpr std::array<std::uint8_t, 5> numbers = {1, 2, 3, 8, 9};
-  return send(down ? XCB_BUTTON_PRESS : XCB_BUTTON_RELEASE, numbers[static_cast<std::size_t>(button)]);
+  return send({XCB_BUTTON_RELEASE, numbers[static_cast<std::size_t>(button)]}, down);
 }
 
 bool X11Input::turn_wheel(WheelAxis axis, int amount) {
@@ -104,7 +116,7 @@ bool X11Input::turn_wheel(WheelAxis axis, int amount) {
   const std::uint8_t backward = axis == WheelAxis::vertical ? 5 : 6;
   for (; std::abs(rest) >= notch; rest -= rest > 0 ? notch : -notch) {
     const std::uint8_t number = rest > 0 ? forward : backward;
-    if (send(XCB_BUTTON_PRESS, number) && send(XCB_BUTTON_RELEASE, number)) continue;
+    if (send({XCB_BUTTON_RELEASE, number}, true) && send({XCB_BUTTON_RELEASE, number}, false)) continue;
     rest = 0;
     return false;
   }

@@ -72,7 +72,9 @@ Result<void> X11Keyboard::update() {
   locked_ = (*state)->lockedMods;
   const bool has_new_group = std::exchange(group_, (*state)->group) != group_;
   bool has_new_keymap = keymap_ == nullptr;
-  while (const X11Reply<xcb_generic_event_t> event{xcb_poll_for_event(*x_)}) has_new_keymap = true;
+  while (const X11Reply<xcb_generic_event_t> event{xcb_poll_for_event(*x_)}) {
+    has_new_keymap |= event->response_type != XCB_SELECTION_CLEAR;  // somebody else pressed the same key
+  }
   if (has_new_keymap) return read_keymap();
   if (has_new_group) index_layout();
   return {};
@@ -201,11 +203,14 @@ Result<void> X11Keyboard::set_symbols(std::vector<KeySymbols> keys) {
       count, static_cast<std::uint16_t>(symbols), 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, changed.data()));
 }
 
-Result<void> X11Keyboard::send_key(xcb_keycode_t key, bool down) const {
-  return x_->check(xcb_test_fake_input_checked(*x_, down ? XCB_KEY_PRESS : XCB_KEY_RELEASE, key, 0, XCB_NONE, 0, 0, 0));
+Result<void> X11Keyboard::send(std::uint8_t release, std::uint8_t number, bool down) const {
+  if (down) mark_press(*x_, release, number);
+  const auto event = static_cast<std::uint8_t>(down ? release - 1 : release);  // the press has the number before
+  return x_->check(xcb_test_fake_input_checked(*x_, event, number, 0, XCB_NONE, 0, 0, 0));
 }
 
 Result<std::optional<X11Keyboard::Repetition>> X11Keyboard::press_key(xcb_keycode_t key, bool once_more) const {
+  if (!once_more) mark_press(*x_, XCB_KEY_RELEASE, key);
   const auto controls = repeating_.empty()
                             ? tl::unexpected(Failure::not_found())
                             : x_->reply(xcb_xkb_get_controls_reply, xcb_xkb_get_controls(*x_, repeating_.front()));

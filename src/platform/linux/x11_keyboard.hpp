@@ -54,7 +54,9 @@ public:
   /// Changes some keys, in one step for everybody who watches the layout.
   Result<void> set_symbols(std::vector<KeySymbols> keys);
 
-  Result<void> send_key(xcb_keycode_t key, bool down) const;
+  /// Presses or releases a key or button, named by the event that lets go of it.
+  Result<void> send(std::uint8_t release, std::uint8_t number, bool down) const;
+  Result<void> send_key(xcb_keycode_t key, bool down) const { return send(XCB_KEY_RELEASE, key, down); }
 
   struct Repetition {
     Duration delay;

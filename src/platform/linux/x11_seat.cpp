@@ -43,7 +43,7 @@ public:
     if (const auto x = desktops_->connection(); x && !std::exchange(has_had_input_, true)) let_go_for_programs(**x);
     auto typist = typist_.lock();
     if (!typist) typist_ = typist = std::make_shared<X11Typist>();
-    return std::make_unique<X11Input>(desktops_, std::move(typist));
+    return std::make_unique<X11Input>(desktops_, std::move(typist), held_by_all_);
   }
 
   Result<std::unique_ptr<Overlay>> open_overlay(const Rectangle& area, std::string_view title) override {
@@ -60,6 +60,7 @@ private:
   PulseSound sound_;
   std::mutex mutex_;
   bool has_had_input_ = false;
+  const std::shared_ptr<X11HeldByAll> held_by_all_ = std::make_shared<X11HeldByAll>();
   std::weak_ptr<X11Typist> typist_;  // one for all sinks, or they would take each other's keys
 };
 
