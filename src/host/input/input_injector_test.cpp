@@ -39,7 +39,7 @@ protected:
     return injector->inject_input_for_session(session, granted(sender, BootClock::now()), sender, std::move(packet));
   }
 
-  const platform::VirtualServer server;
+  platform::VirtualServer server;
   platform::WatcherWindow window{server.display()};
   const async::Runtime runtime{{"session"}};
   const async::Unfinished unfinished;
@@ -95,6 +95,15 @@ TEST_F(HostInputInjectorTest, serves_two_connections_of_a_session_at_once) {
     tasks.push_back(runtime.spawn(inject_from(i % 2 == 0 ? peer : next, input::Key{4, i % 4 < 2})));
   }
   for (auto& task : tasks) EXPECT_TRUE(task.wait().value());
+}
+
+TEST_F(HostInputInjectorTest, holds_nothing_at_a_desktop_that_is_gone) {
+  open([] { return true; });
+  for (const std::uint16_t usage : {4, 104, 225}) EXPECT_TRUE(run(inject(input::Key{usage, true})));
+  EXPECT_TRUE(run(inject(input::Button{1, true})));
+  server.stop();
+  injector = nullptr;
+  EXPECT_TRUE(run(unfinished.done_within(1s)));
 }
 
 TEST(RefusedReleases, AreTriedAgainUntilTheSystemTakesThem) {

@@ -25,6 +25,7 @@ X11Keyboard* X11Input::keyboard(bool lets_go) {
   if (keyboard_ && !keyboard_->update()) keyboard_ = nullptr;
   if (!keyboard_) {
     auto opened = X11Keyboard::open(desktop);
+    if (!opened) forget_presses();  // with the server went what was down there
     if (!opened || (*opened)->connection().belongs_to_wayland()) return nullptr;
     keyboard_ = std::move(*opened);
   }
@@ -50,7 +51,7 @@ void X11Input::forget_presses() {
 }
 
 bool X11Input::send(Press press, bool down) {
-  if (keyboard(!down) == nullptr) return false;
+  if (keyboard(!down) == nullptr) return !down && down_.empty();  // where nothing is down, nothing has to be released
   return down ? push(press) : release(press);
 }
 
@@ -77,14 +78,15 @@ bool X11Input::send_key(KeyPlace key, bool down) {
   const char* const name = x11_key_name(key);
   X11Keyboard* const keyboard = name != nullptr ? this->keyboard(!down) : nullptr;
   const auto code = keyboard != nullptr ? keyboard->key_named(name) : std::nullopt;
-  return code && send({XCB_KEY_RELEASE, *code}, down);
+  return code ? send({XCB_KEY_RELEASE, *code}, down) : !down && down_.empty();
 }
 
 KeyPlace X11Input::place_of_virtual_key(std::uint8_t virtual_key) {
   const KeyPlace place = platform::place_of_virtual_key(virtual_key);
   const char* const name = x11_key_name(place);
-  X11Keyboard* const keyboard = name != nullptr ? this->keyboard(true) : nullptr;  // it may be one to let go
-  return keyboard != nullptr && keyboard->key_named(name) ? place : KeyPlace{};
+  if (name == nullptr) return {};
+  X11Keyboard* const keyboard = this->keyboard(true);  // it may be one to let go
+  return keyboard == nullptr || keyboard->key_named(name) ? place : KeyPlace{};
 }
 
 bool X11Input::move_pointer(std::uint16_t x, std::uint16_t y) {
