@@ -69,11 +69,14 @@ async::Awaitable<tl::expected<Uuid, InputSessionError>> HostInputInjector::open_
 async::Awaitable<InputSessionResult> HostInputInjector::inject_input_for_session(Uuid session,
                                                                                  wire::SessionConsent grant,
                                                                                  wire::AuthenticatedPeer sender,
+                                                                                 std::vector<std::string> display_ids,
                                                                                  wire::Input packet) {
   return in_turn(sessions_, [=, packet = std::move(packet)](InputSessions& sessions) {
     const BootInstant now = BootClock::now();
     const auto renewed = sessions.renew(session, grant, now);
-    return renewed ? sessions.inject(session, sender, packet, now) : renewed;
+    if (!renewed) return renewed;
+    sessions.reach(display_ids);
+    return sessions.inject(session, sender, packet, now);
   });
 }
 

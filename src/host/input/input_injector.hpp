@@ -25,9 +25,12 @@ public:
 
   async::Awaitable<tl::expected<Uuid, InputSessionError>> open_input_session(wire::SessionConsent grant);
 
-  /// The session goes on with the grant of whichever of its connections the packet came by, and with what it holds.
+  /// The session goes on with the grant and the displays of whichever of its connections the packet came by, and with
+  /// what it holds.
   async::Awaitable<InputSessionResult> inject_input_for_session(Uuid session, wire::SessionConsent grant,
-                                                                wire::AuthenticatedPeer sender, wire::Input packet);
+                                                                wire::AuthenticatedPeer sender,
+                                                                std::vector<std::string> display_ids,
+                                                                wire::Input packet);
 
   /// For the time when nobody knows whether the viewer still holds them.
   async::Awaitable<> release_repeated_keys(Uuid session);

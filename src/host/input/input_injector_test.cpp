@@ -36,7 +36,8 @@ protected:
 
   async::Awaitable<InputSessionResult> inject(wire::Input packet) { return inject_from(peer, std::move(packet)); }
   async::Awaitable<InputSessionResult> inject_from(const wire::AuthenticatedPeer& sender, wire::Input packet) {
-    return injector->inject_input_for_session(session, granted(sender, BootClock::now()), sender, std::move(packet));
+    return injector->inject_input_for_session(session, granted(sender, BootClock::now()), sender, {""},
+                                              std::move(packet));
   }
 
   platform::VirtualServer server;
@@ -128,8 +129,9 @@ TEST(RefusedReleases, AreTriedAgainUntilTheSystemTakesThem) {
       build_os_input_injector(seat, {""}, {std::make_shared<std::atomic<bool>>(false), [] { return true; }}),
       unfinished);
   const Uuid session = runtime.spawn(injector->open_input_session(consent)).wait().value().value();
-  ASSERT_TRUE(
-      runtime.spawn(injector->inject_input_for_session(session, consent, peer, input::Key{4, true})).wait().value());
+  ASSERT_TRUE(runtime.spawn(injector->inject_input_for_session(session, consent, peer, {""}, input::Key{4, true}))
+                  .wait()
+                  .value());
   let_system_take_input(false);
   injector = nullptr;
   EXPECT_TRUE(system_log_has("refused scan 30 up"));

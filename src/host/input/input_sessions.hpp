@@ -27,6 +27,9 @@ public:
   /// The session goes on with another grant, and with what it holds.
   InputSessionResult renew(const Uuid& session, const wire::SessionConsent& grant, BootInstant now);
 
+  /// The displays that the next events point at. Fails with an `EngineError`.
+  void reach(const std::vector<std::string>& display_ids) { injector_->reach(display_ids); }
+
   InputSessionResult inject(const Uuid& session, const wire::AuthenticatedPeer& sender, const wire::Input& event,
                             BootInstant now);
 

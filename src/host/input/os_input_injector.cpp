@@ -48,12 +48,23 @@ bool is_release(const wire::Input& event) {
       event);
 }
 
-OsInputInjector::OsInputInjector(std::shared_ptr<platform::Seat> seat, std::vector<media::DisplayInfo> displays,
-                                 Permission permission)
-    : seat_(std::move(seat)),
-      sink_(seat_->open_input()),
-      displays_(std::move(displays)),
-      permission_(std::move(permission)) {}
+OsInputInjector::OsInputInjector(std::shared_ptr<platform::Seat> seat, Permission permission)
+    : seat_(std::move(seat)), sink_(seat_->open_input()), permission_(std::move(permission)) {}
+
+void OsInputInjector::reach(const std::vector<std::string>& display_ids) {
+  if (display_ids == display_ids_) return;
+  std::vector<media::DisplayInfo> displays;
+  if (display_ids.size() == 1) {
+    displays.push_back(media::resolve_display_selection(*seat_, display_ids.front()));
+    const bool is_tiny = displays.front().width < 2 || displays.front().height < 2;
+    if (is_tiny) throw EngineError(os_input_error_text(unsupported));
+  } else {
+    for (const std::string& id : display_ids)
+      displays.push_back(media::read_display_id(id).value_or(media::DisplayInfo()));
+  }
+  display_ids_ = display_ids;
+  displays_ = std::move(displays);
+}
 
 InputResult OsInputInjector::inject(const wire::Input& event) {
   if (media::sign_in_host_mode()) media::follow_input_desktop(seat_->desktops());
@@ -130,16 +141,9 @@ InputResult OsInputInjector::carry_out(const input::Text& typed) {
 std::unique_ptr<OsInputInjector> build_os_input_injector(std::shared_ptr<platform::Seat> seat,
                                                          const std::vector<std::string>& display_ids,
                                                          OsInputInjector::Permission permission) {
-  std::vector<media::DisplayInfo> displays;
-  if (display_ids.size() == 1) {
-    displays.push_back(media::resolve_display_selection(*seat, display_ids.front()));
-    const bool is_tiny = displays.front().width < 2 || displays.front().height < 2;
-    if (is_tiny) throw EngineError(os_input_error_text(unsupported));
-  } else {
-    for (const std::string& id : display_ids)
-      displays.push_back(media::read_display_id(id).value_or(media::DisplayInfo()));
-  }
-  return std::make_unique<OsInputInjector>(std::move(seat), std::move(displays), std::move(permission));
+  auto injector = std::make_unique<OsInputInjector>(std::move(seat), std::move(permission));
+  injector->reach(display_ids);
+  return injector;
 }
 
 }  // namespace zelto::host

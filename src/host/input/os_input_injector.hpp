@@ -27,8 +27,11 @@ public:
     std::function<bool()> permit;                       // asked before everything that is no release
   };
 
-  OsInputInjector(std::shared_ptr<platform::Seat> seat, std::vector<media::DisplayInfo> displays,
-                  Permission permission);
+  OsInputInjector(std::shared_ptr<platform::Seat> seat, Permission permission);
+
+  /// The displays that positions name by index from now on, by their ids. One that is gone may come back; but when
+  /// there is no other choice, another display has to do. Fails with an `EngineError`.
+  void reach(const std::vector<std::string>& display_ids);
 
   /// What a viewer holds is for the caller to know, so `ReleaseAll` does nothing here.
   InputResult inject(const wire::Input& event);
@@ -45,13 +48,13 @@ private:
 
   std::shared_ptr<platform::Seat> seat_;
   std::unique_ptr<platform::InputSink> sink_;
-  std::vector<media::DisplayInfo> displays_;  // what positions may name by index
+  std::vector<std::string> display_ids_;
+  std::vector<media::DisplayInfo> displays_;
   Permission permission_;
   InputResult pointed_;  // where the last place was refused, the pointer stands somewhere else
 };
 
-/// For a session that can point at the displays with these ids. One that is gone may come back; but when there is no
-/// other choice, another display has to do. Fails with an `EngineError`.
+/// One that reaches these displays.
 std::unique_ptr<OsInputInjector> build_os_input_injector(std::shared_ptr<platform::Seat> seat,
                                                          const std::vector<std::string>& display_ids,
                                                          OsInputInjector::Permission permission);

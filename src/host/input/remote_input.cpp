@@ -21,13 +21,11 @@ using session::LiveConnection;
 constexpr std::size_t most_waiting_packets = 64;
 
 /// The displays that the viewer can point at, by their index.
-using Reach = std::vector<std::string>;
-
-Reach reach_of(const LiveConnection& connection) {
+std::vector<std::string> reach_of(const LiveConnection& connection) {
   if (connection.displays.empty()) return {shown_display(connection.core, *connection.session)};
   // Whoever points at the chosen one means what is seen in its place.
   const auto chosen = connection.session->part<session::ViewerChoices>()->display.get();
-  Reach reach = connection.displays;
+  std::vector<std::string> reach = connection.displays;
   std::ranges::replace(reach, chosen.id, chosen.shown);
   return reach;
 }
@@ -36,34 +34,32 @@ Reach reach_of(const LiveConnection& connection) {
 /// text.
 class Hands {
 public:
-  static async::Awaitable<std::shared_ptr<Hands>> open(const LiveConnection& connection, Reach reach) {
+  static async::Awaitable<std::shared_ptr<Hands>> open(const LiveConnection& connection) {
     const auto stopping = std::make_shared<std::atomic<bool>>(false);
     auto injector = co_await async::blocking(
-        [=, seat = connection.core.seat, session = connection.session]() -> std::unique_ptr<OsInputInjector> {
+        [=, seat = connection.core.seat, session = connection.session, reach = reach_of(connection)] {
           return build_os_input_injector(seat, reach, {stopping, [session] { return session->may_continue(); }});
         });
-    const auto hands =
-        std::make_shared<Hands>(std::move(reach), stopping, std::move(injector), connection.core.unfinished);
+    const auto hands = std::make_shared<Hands>(stopping, std::move(injector), connection.core.unfinished);
     const auto id = co_await hands->injector_.open_input_session(*connection.consent);
     if (!id) throw EngineError(input_session_error_text(id.error()));
     hands->id_ = *id;
     co_return hands;
   }
 
-  Hands(Reach reach, std::shared_ptr<std::atomic<bool>> stopping, std::unique_ptr<OsInputInjector> injector,
+  Hands(std::shared_ptr<std::atomic<bool>> stopping, std::unique_ptr<OsInputInjector> injector,
         const async::Unfinished& unfinished)
-      : reach(std::move(reach)), stopping_(std::move(stopping)), injector_(std::move(injector), unfinished) {}
+      : stopping_(std::move(stopping)), injector_(std::move(injector), unfinished) {}
   ~Hands() { *stopping_ = true; }
   Hands(const Hands&) = delete;
   Hands& operator=(const Hands&) = delete;
 
   async::Awaitable<InputSessionResult> inject(const LiveConnection& connection, wire::Input packet) {
-    return injector_.inject_input_for_session(id_, *connection.consent, connection.peer, std::move(packet));
+    return injector_.inject_input_for_session(id_, *connection.consent, connection.peer, reach_of(connection),
+                                              std::move(packet));
   }
 
   async::Awaitable<> release_repeated_keys() { return injector_.release_repeated_keys(id_); }
-
-  const Reach reach;
 
 private:
   const std::shared_ptr<std::atomic<bool>> stopping_;
@@ -80,10 +76,8 @@ struct SharedHands : session::ConnectionTurns {
 async::Awaitable<std::shared_ptr<Hands>> share_hands(const LiveConnection& connection) {
   const auto shared = connection.session->part<SharedHands>();
   const auto access = co_await shared->hands.lock();
-  Reach reach = reach_of(connection);
   std::shared_ptr<Hands> hands = access->lock();
-  // Where displays were plugged in or out, the old ones would point at the wrong place.
-  if (!hands || hands->reach != reach) hands = co_await Hands::open(connection, std::move(reach));
+  if (!hands) hands = co_await Hands::open(connection);
   *access = hands;
   co_return hands;
 }
@@ -108,7 +102,7 @@ async::Awaitable<> take_remote_input(LiveConnection connection) {
     const async::Sent sent = sender.try_send(SecretBytes(record.begin(), record.end()));
     require(sent != async::Sent::full, "The viewer sent input without waiting for answers");
   });
-  std::shared_ptr<Hands> hands = co_await share_hands(connection);
+  const std::shared_ptr<Hands> hands = co_await share_hands(connection);
   const auto shared = connection.session->part<SharedHands>();
   const auto place = session::ConnectionTurns::enter(shared);
   auto turns = shared->turns();
@@ -124,7 +118,6 @@ async::Awaitable<> take_remote_input(LiveConnection connection) {
     const auto& record = std::get<0>(ready);
     if (!record) break;
     auto packet = require(wire::decode_input_packet(*record), wire::input_packet_error_text);
-    if (hands->reach != reach_of(connection)) hands = co_await share_hands(connection);
     const bool posted =
         is_posted(co_await hands->inject(connection, std::move(packet)), connection.peer_knows_input_results);
     const async::Sent sent =

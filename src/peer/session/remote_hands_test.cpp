@@ -402,6 +402,24 @@ TEST_F(HandsOnTwoDisplays, reach_what_is_seen_after_a_new_connection_was_given_u
   EXPECT_TRUE(comes_to(session_.viewer, "pointer 640,0"));
 }
 
+TEST_F(HandsOnTwoDisplays, go_on_dragging_while_one_comes_and_goes) {
+  auto first = connect();
+  EXPECT_EQ(give(input::SelectDisplay{1}), "posted");
+  give(input::Key{225, true});
+  give(input::ButtonClick{1, true, 1});
+  window_.wait_for_events(2);
+  const std::vector<std::string> dragging = window_.held_down();
+  ASSERT_THAT(dragging, SizeIs(2));
+  session_.screen->set_monitors({left_});
+  EXPECT_TRUE(comes_to(session_.viewer, "pointer 0,0"));
+  auto second = connect(&first);
+  session_.screen->set_monitors({left_, right_});
+  auto third = connect(&second);
+  EXPECT_EQ(give(input::SelectDisplay{1}), "posted");
+  EXPECT_TRUE(comes_to(session_.viewer, "pointer 640,0"));
+  EXPECT_EQ(window_.held_down(), dragging);
+}
+
 class BoundHands : public RemoteHands {
 protected:
   BoundHands() : RemoteHands({}) {}
