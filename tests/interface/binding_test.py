@@ -115,15 +115,16 @@ started.with_suffix(".part").write_text(repr([sys.executable, sys.argv[1:], '"la
 started.with_suffix(".part").rename(started)
 """)
         environment = {**os.environ, "PATH": f"{home}:{os.environ['PATH']}"}
-        subprocess.run(["called", "application.py", "a b"], cwd=home, env=environment, check=True)
-        for _ in range(2):  # the second start must not add to the command
-            (home / "started").unlink()
-            subprocess.run(["gio", "launch", home / "autostart/zelto-remote.desktop"], cwd="/", check=True)
-            for _ in range(2000):
-                if (home / "started").exists():
-                    break
-                time.sleep(0.01)
-            self.assertEqual((home / "started").read_text(), repr([str(home / "called"), ["a b", "--autostart"], True]))
+        for program in ["application.py"], ["-m", "application"]:  # there is a folder of that name, too
+            subprocess.run(["called", *program, "a b"], cwd=home, env=environment, check=True)
+            for _ in range(2):  # the second start must not add to the command
+                (home / "started").unlink()
+                subprocess.run(["gio", "launch", home / "autostart/zelto-remote.desktop"], cwd="/", check=True)
+                for _ in range(2000):
+                    if (home / "started").exists():
+                        break
+                    time.sleep(0.01)
+                self.assertEqual((home / "started").read_text(), repr([str(home / "called"), ["a b", "--autostart"], True]))
 
 
 unittest.main(argv=sys.argv[:1])

@@ -21,14 +21,17 @@ std::optional<std::filesystem::path> entry_file() {
   return *folder / "autostart" / "zelto-remote.desktop";
 }
 
-/// How the application was started, such that it works in another folder, too. An interpreter would not know its
-/// program without the arguments.
+/// How the application was started. An interpreter would not know its program without the arguments, and they may name
+/// what lies in the present folder.
 CommandLine repeated_start() {
   CommandLine command = start_command();
   std::erase(command, autostart_argument);
   std::error_code missing;
-  for (std::string& word : command) {
-    if (std::filesystem::exists(word, missing)) word = std::filesystem::absolute(word, missing);
+  const bool needs_folder = std::ranges::any_of(command, [&](const std::filesystem::path& word) {
+    return word.is_relative() && std::filesystem::exists(word, missing);
+  });
+  if (needs_folder) {
+    command.insert(command.begin(), {"env", "--chdir=" + std::filesystem::current_path(missing).native()});
   }
   return command;
 }
