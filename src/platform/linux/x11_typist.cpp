@@ -1,6 +1,8 @@
 #include "platform/linux/x11_typist.hpp"
 
 #include <algorithm>
+#include <map>
+#include <optional>
 #include <set>
 #include <thread>
 
@@ -67,17 +69,19 @@ private:
   bool hold(std::uint8_t modifiers) {
     bool all_taken = true;
     for (unsigned bit = 1; bit <= 0x80; bit <<= 1) {
-      if (((held_ ^ modifiers) & bit) == 0) continue;
-      const auto key = keyboard_.key_of_modifier(static_cast<std::uint8_t>(bit));
-      all_taken &= key && keyboard_.send_key(*key, (modifiers & bit) != 0);
+      std::optional<xcb_keycode_t>& held = held_[bit];
+      const bool is_wanted = (modifiers & bit) != 0;
+      if (held.has_value() == is_wanted) continue;
+      if (is_wanted) held = keyboard_.key_of_modifier(static_cast<std::uint8_t>(bit));
+      all_taken &= held && keyboard_.send_key(*held, is_wanted);
+      if (!is_wanted) held.reset();
     }
-    held_ = modifiers;
     return all_taken;
   }
 
   const X11Keyboard& keyboard_;
   std::vector<xcb_keycode_t> lifted_;
-  std::uint8_t held_ = 0;
+  std::map<unsigned, std::optional<xcb_keycode_t>> held_;  // by modifier, since other layouts have other keys for it
   std::uint8_t unlocked_ = 0;
 };
 
@@ -95,6 +99,9 @@ InputSink::Typed X11Typist::type_text(const std::string& desktop, std::string_vi
   for (std::span rest(characters); !rest.empty(); rest = rest.subspan(1)) {
     if (!may_go_on()) return InputSink::Typed::stopped;
     if (xkb_utf32_to_keysym(rest.front()) == XKB_KEY_NoSymbol) continue;
+    // Somebody may choose another layout meanwhile, which takes the borrowed keys back.
+    if (!keyboard_->update()) return InputSink::Typed::refused;
+    std::erase_if(borrowed_, [&](const KeySymbols& key) { return !keyboard_->has_symbols(key); });
     if (!keyboard_->chord_for(rest.front()) && !borrow_keys_for(rest)) return InputSink::Typed::refused;
     const auto chord = keyboard_->chord_for(rest.front());
     if (!chord || !hands.press(*chord)) return InputSink::Typed::refused;
@@ -120,8 +127,6 @@ bool X11Typist::sit_down_at(const std::string& desktop) {
       if (!is_borrowed(noted.key) && keyboard_->has_symbols(noted)) borrowed_.push_back(noted);
     }
   }
-  // Whoever loads another layout takes the keys back.
-  std::erase_if(borrowed_, [&](const KeySymbols& key) { return !keyboard_->has_symbols(key); });
   return true;
 }
 
