@@ -26,7 +26,7 @@ std::optional<Console> present_console();
 /// Presses Ctrl+Alt+Del there, as a person would.
 Result<void> press_ctrl_alt_del(const Console& console);
 
-/// Lets go of every key and button that a program pressed there and left down.
+/// Lets go of every key and button that a program pressed there and left down when it ended.
 void release_pressed_keys(const Console& console);
 
 /// Whether the one at the other end of a local socket uses this computer now: it has a session here, in front and not

@@ -230,10 +230,12 @@ TEST_F(SigninScreen, the_host_is_always_where_the_person_is) {
 
   // A host that is killed can't let go of the keys that a technician holds.
   const platform::WatcherWindow window(":8");
-  const auto keyboard = platform::X11Keyboard::open(":8").value();
+  const auto press_and_end = [](std::unique_ptr<platform::X11Keyboard> keyboard) {
+    return keyboard->send_key(keyboard->key_named("LFSH").value(), true).has_value();
+  };
   for (const char* process : {"--signin-host", "--signin-service"}) {
     forget_log();
-    ASSERT_TRUE(keyboard->send_key(keyboard->key_named("LFSH").value(), true));
+    ASSERT_TRUE(press_and_end(platform::X11Keyboard::open(":8").value()));
     EXPECT_EQ(window.held_down().size(), 1u);
     computer_.run({"pkill", "-KILL", "-f", "--", process});
     EXPECT_TRUE(reaches("host ready")) << process << log();

@@ -6,7 +6,6 @@
 #include <sys/stat.h>
 #include <sys/un.h>
 #include <systemd/sd-login.h>
-#include <xcb/xtest.h>
 
 #include <algorithm>
 #include <charconv>
@@ -178,7 +177,7 @@ Result<void> strike_ctrl_alt_del(const Console& console) {
   return result;
 }
 
-Result<void> let_go_of_everything(const Console& console) {
+Result<void> let_go_of_unmarked(const Console& console) {
   const auto connected = X11Connection::open(console.display, console.authority);
   if (!connected) return tl::unexpected(connected.error());
   const X11Connection& x = **connected;
@@ -187,13 +186,9 @@ Result<void> let_go_of_everything(const Console& console) {
   constexpr std::uint8_t buttons = 9;
   const xcb_setup_t& setup = *xcb_get_setup(x);
   for (unsigned key = setup.min_keycode; key <= setup.max_keycode; ++key) {
-    xcb_test_fake_input(x, XCB_KEY_RELEASE, static_cast<std::uint8_t>(key), 0, x.root(), 0, 0, 0);
+    release_unmarked(x, XCB_KEY_RELEASE, static_cast<std::uint8_t>(key));
   }
-  for (std::uint8_t button = 1; button <= buttons; ++button) {
-    xcb_test_fake_input(x, XCB_BUTTON_RELEASE, button, 0, x.root(), 0, 0, 0);
-  }
-  const auto answer = x.reply(xcb_get_input_focus_reply, xcb_get_input_focus(x));  // by then the server has done it
-  if (!answer) return tl::unexpected(answer.error());
+  for (std::uint8_t button = 1; button <= buttons; ++button) release_unmarked(x, XCB_BUTTON_RELEASE, button);
   return {};
 }
 
@@ -220,7 +215,7 @@ Result<void> press_ctrl_alt_del(const Console& console) {
 }
 
 void release_pressed_keys(const Console& console) {
-  (void)work_on(console, let_go_of_everything);
+  (void)work_on(console, let_go_of_unmarked);
 }
 
 bool comes_from_present_person(int socket) {

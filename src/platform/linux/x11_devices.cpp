@@ -11,11 +11,6 @@ xcb_atom_t mark_of(const X11Connection& x, std::uint8_t release, std::uint8_t nu
   return x.atom(fmt::format("_ZELTO_HOLDS_{}_{}", release == XCB_KEY_RELEASE ? "KEY" : "BUTTON", number));
 }
 
-bool is_marked(const X11Connection& x, std::uint8_t release, std::uint8_t number) {
-  const auto owner = x.reply(xcb_get_selection_owner_reply, xcb_get_selection_owner(x, mark_of(x, release, number)));
-  return owner && (*owner)->owner != XCB_NONE;
-}
-
 }  // namespace
 
 Result<std::vector<X11Device>> x11_devices(const X11Connection& x) {
@@ -63,17 +58,20 @@ void mark_press(const X11Connection& x, std::uint8_t release, std::uint8_t numbe
   xcb_set_selection_owner(x, x.root(), mark_of(x, release, number), XCB_CURRENT_TIME);
 }
 
+void release_unmarked(const X11Connection& x, std::uint8_t release, std::uint8_t number) {
+  const auto owner = x.reply(xcb_get_selection_owner_reply, xcb_get_selection_owner(x, mark_of(x, release, number)));
+  if (!owner || (*owner)->owner != XCB_NONE) return;
+  x.check(xcb_test_fake_input_checked(x, release, number, 0, XCB_NONE, 0, 0, 0));
+}
+
 void let_go_for_programs(const X11Connection& x) {
   if (!x.has_input_test() || x.belongs_to_wayland()) return;
   for (const X11Device& device : x11_devices(x).value_or(std::vector<X11Device>())) {
     if (!device.is_for_programs) continue;
     const HeldInput held = held_by(x, device.id);
     for (std::size_t number = 0; number < 256; ++number) {
-      const auto let_go = [&, key = static_cast<std::uint8_t>(number)](std::uint8_t event) {
-        if (!is_marked(x, event, key)) x.check(xcb_test_fake_input_checked(x, event, key, 0, XCB_NONE, 0, 0, 0));
-      };
-      if (held.keys[number]) let_go(XCB_KEY_RELEASE);
-      if (held.buttons[number]) let_go(XCB_BUTTON_RELEASE);
+      if (held.keys[number]) release_unmarked(x, XCB_KEY_RELEASE, static_cast<std::uint8_t>(number));
+      if (held.buttons[number]) release_unmarked(x, XCB_BUTTON_RELEASE, static_cast<std::uint8_t>(number));
     }
   }
 }

@@ -31,10 +31,13 @@ struct HeldInput {
 
 HeldInput held_by(const X11Connection& x, xcb_input_device_id_t device);
 
-/// Marks what is about to be pressed through this connection, by the event that lets go of it.
+/// Marks what is about to be pressed, by the event that lets go of it, as long as this connection lives.
 void mark_press(const X11Connection& x, std::uint8_t release, std::uint8_t number);
 
-/// Releases whatever programs hold down, also those that have ended. What is marked stays.
+/// Releases what a program pressed, unless it is marked.
+void release_unmarked(const X11Connection& x, std::uint8_t release, std::uint8_t number);
+
+/// Releases whatever programs hold down unmarked, also those that have ended.
 void let_go_for_programs(const X11Connection& x);
 
 }  // namespace zelto::platform
