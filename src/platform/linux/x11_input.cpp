@@ -50,11 +50,6 @@ void X11Input::forget_presses() {
   }
 }
 
-bool X11Input::send(Press press, bool down) {
-  if (keyboard(!down) == nullptr) return !down && down_.empty();  // where nothing is down, nothing has to be released
-  return down ? push(press) : release(press);
-}
-
 bool X11Input::push(Press press) {
   const auto& [event, number] = press;
   const std::lock_guard lock(held_by_all_->mutex);
@@ -78,7 +73,8 @@ bool X11Input::send_key(KeyPlace key, bool down) {
   const char* const name = x11_key_name(key);
   X11Keyboard* const keyboard = name != nullptr ? this->keyboard(!down) : nullptr;
   const auto code = keyboard != nullptr ? keyboard->key_named(name) : std::nullopt;
-  return code ? send({XCB_KEY_RELEASE, *code}, down) : !down && down_.empty();
+  if (!code) return !down && down_.empty();
+  return down ? push({XCB_KEY_RELEASE, *code}) : release({XCB_KEY_RELEASE, *code});
 }
 
 KeyPlace X11Input::place_of_virtual_key(std::uint8_t virtual_key) {
@@ -107,7 +103,9 @@ bool X11Input::move_pointer(std::uint16_t x, std::uint16_t y) {
 
 bool X11Input::send_button(MouseButton button, bool down) {
   constexpr std::array<std::uint8_t, 5> numbers = {1, 2, 3, 8, 9};
-  return send({XCB_BUTTON_RELEASE, numbers[static_cast<std::size_t>(button)]}, down);
+  const Press press{XCB_BUTTON_RELEASE, numbers[static_cast<std::size_t>(button)]};
+  if (keyboard(!down) == nullptr) return !down && down_.empty();  // where nothing is down, nothing has to be released
+  return down ? push(press) : release(press);
 }
 
 bool X11Input::turn_wheel(WheelAxis axis, int amount) {
@@ -117,8 +115,8 @@ bool X11Input::turn_wheel(WheelAxis axis, int amount) {
   const std::uint8_t forward = axis == WheelAxis::vertical ? 4 : 7;
   const std::uint8_t backward = axis == WheelAxis::vertical ? 5 : 6;
   for (; std::abs(rest) >= notch; rest -= rest > 0 ? notch : -notch) {
-    const std::uint8_t number = rest > 0 ? forward : backward;
-    if (send({XCB_BUTTON_RELEASE, number}, true) && send({XCB_BUTTON_RELEASE, number}, false)) continue;
+    const Press press{XCB_BUTTON_RELEASE, rest > 0 ? forward : backward};
+    if (keyboard() != nullptr && push(press) && release(press)) continue;
     rest = 0;
     return false;
   }
