@@ -243,6 +243,21 @@ TEST_F(SessionRoad, a_line_may_break_again_and_again_whoever_notices_first) {
   EXPECT_EQ(viewer.status().sessions.at(0).id, session);
 }
 
+TEST_F(SessionRoad, a_computer_is_free_again_soon_after_its_viewer_vanished) {
+  begin();
+  control("cut", R"({"host":200000002})");
+  host.peers->break_connections();
+  run(disconnect_device(viewer.registration.core));
+  expect(host, "ready");
+  control("cut", R"({"host":200000001})");
+  expect(host, "connecting");
+  expect(host, "ready");
+  std::this_thread::sleep_for(100ms);
+  EXPECT_EQ(control("sessions"), json::Value(1)) << "the viewer would think that it was sent away";
+  host.registration.core.account->clock.skip(12s);
+  EXPECT_TRUE(eventually([&] { return control("sessions") == json::Value(0); }));
+}
+
 TEST_F(SessionRoad, a_viewer_may_try_another_connection_when_only_the_computer_knows_that_the_line_broke) {
   begin_unattended();
   pass(31s);

@@ -52,7 +52,6 @@ public:
   /// Ends with a failure, when trying again is of no use.
   async::Awaitable<> run() {
     while (true) {
-      if (!line_) line_ = std::make_unique<SessionLine>();
       const SessionError failure = co_await attempt();
       log(fmt::format("endpoint={} ended: {}", endpoint().text(), failure.what()));
       const bool was_connected = failure.connected_for > Duration::zero();
@@ -61,7 +60,7 @@ public:
 
       keep_sessions(was_connected, failure.cause == Cause::passing);
       const Duration delay = choose_delay(failure.connected_for);
-      if (line_) {
+      if (!line_->is_empty()) {
         co_await show_kept_sessions();
         co_await take(clock().after(std::min<Duration>(delay, 2s)));
       } else {
@@ -94,13 +93,16 @@ private:
     co_return co_await run_registration_attempt(registration_, endpoint(), std::move(authorization), *line_, commands_);
   }
 
-  /// Drops the line unless a session in it can go on for the moment.
+  /// Begins a new line unless a session in this one can go on for the moment.
   void keep_sessions(bool was_connected, bool is_undisturbed) {
     const BootInstant now = session::moment_of(clock()).instant;
     if (was_connected) line_->keep_usable_sessions(now);
     const bool may_go_on = is_undisturbed || !was_connected;
     const bool is_fresh = now - line_->kept_since < 30s;
-    if (!may_go_on || !is_fresh || line_->is_empty() || line_->permit.stop().is_raised()) line_.reset();
+    if (may_go_on && is_fresh && !line_->is_empty() && !line_->permit.stop().is_raised()) return;
+    auto broken = std::move(line_->broken_sessions);
+    line_ = std::make_unique<SessionLine>();
+    line_->broken_sessions = std::move(broken);
   }
 
   Duration choose_delay(Duration registered_for) {
@@ -168,7 +170,7 @@ private:
   async::QueueReceiver<session::RegistrationCommand> commands_;
   ReconnectBackoff backoff_{registration_.endpoints.size()};
   bool was_registered_ = false;
-  std::unique_ptr<SessionLine> line_;
+  std::unique_ptr<SessionLine> line_ = std::make_unique<SessionLine>();
 };
 
 async::Awaitable<> supervise_registration(Registration registration,

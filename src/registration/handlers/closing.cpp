@@ -43,13 +43,6 @@ async::Awaitable<> colleague_has_left(RegistrationState& state, PeerSessionRecor
   co_await show_colleagues(state);
 }
 
-/// The viewer may take longer to notice that the line has failed. Told before that, it would think that it was sent
-/// away.
-async::Awaitable<Errands::Step> close_when_noticed(async::Clock clock, LinkId session) {
-  co_await take(clock.after(12s));
-  co_return [session](RegistrationState& state) { return close_unwanted(state, session); };
-}
-
 /// What the person here allows stays the same when the sides change and change back, but not in another session.
 std::optional<session::Decision> grants_to_keep(const RegistrationState& state, const PeerSessionRecord& record) {
   if (!record.switched_sides) return record.is_host ? std::optional(record.grants) : std::nullopt;
@@ -111,7 +104,7 @@ async::Awaitable<> handle(RegistrationState& state, command::PeerEnded command) 
   if (record->stop_requested) message = session_closed_message(CloseReason::requested);
   const bool comes_back = !was_told && can_come_back(state, *record);
   if (record->is_host && command.ending.cause == session::Ending::Cause::broken && !record->stop_requested) {
-    state.errands.send(close_when_noticed(state.registration.core.account->clock, command.session));
+    state.line.broken_sessions.push_back({command.session, state.now().instant});
   } else {
     co_await stop_session(state, *record);
   }
@@ -119,6 +112,16 @@ async::Awaitable<> handle(RegistrationState& state, command::PeerEnded command) 
     co_await ask_again_or_end(state, command.session, std::move(message));
   } else {
     co_await forget_session(state, command.session, std::move(message));
+  }
+}
+
+/// The viewer may take longer to notice that the line has failed. Told before that, it would think that it was sent
+/// away.
+async::Awaitable<> close_broken_sessions(RegistrationState& state) {
+  auto& broken = state.line.broken_sessions;
+  while (!broken.empty() && state.now().instant - broken.front().since >= 12s) {
+    co_await close_unwanted(state, broken.front().session);
+    broken.erase(broken.begin());
   }
 }
 

@@ -33,6 +33,13 @@ struct SessionLine {
 
   /// Those that this computer has hosted. Something of their connections may still be there.
   std::vector<Uuid> hosted_sessions;
+
+  /// Those that it hosted until their connection failed, while the service is not told.
+  struct BrokenSession {
+    LinkId session;
+    BootInstant since;
+  };
+  std::vector<BrokenSession> broken_sessions;
   BootInstant kept_since;  // when the connection to the service was lost
 
   bool is_empty() const { return !main_session && further_sessions.empty(); }
