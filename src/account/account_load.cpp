@@ -66,7 +66,6 @@ async::Awaitable<Person> find_person(const SignIn& sign_in, bool prefer_personal
       const auto account = co_await find_personal_account(sign_in);
       person.needs_setup = account && !account->profile_id;
     }
-    require(person.needs_setup || is_at_aal1(sign_in), "This account has no current Zelto authorization");
   } else if (!first->is_personal()) {
     person.has_company = true;
     person.identity = first;
@@ -102,12 +101,24 @@ bool is_same_person(const StaffIdentity& a, const StaffIdentity& b) {
   return a.profile == b.profile && a.is_staff == b.is_staff && a.organization == b.organization;
 }
 
-/// Changes everything or, when something does not fit, nothing.
+/// The service may be mistaken and is asked again. But nobody goes on for long without access.
+[[noreturn]] void deny_access(AccountState& state, std::uint64_t now, const char* sentence) {
+  constexpr std::uint64_t time_for_mistakes = 60;
+  state.authorization_expiry = std::min(state.authorization_expiry, now + time_for_mistakes);
+  throw EngineError(sentence);
+}
+
+/// Lets the person in and changes everything or, when something does not fit, nothing.
 void enter(AccountState& state, SignIn sign_in, Person person, std::uint64_t now) {
   state.check_generation(sign_in.generation);
-  require(person.identity || !person.user.factors.empty() || person.needs_setup,
-          "This Zelto ID does not have a verified Remote account. Verify your email with Zelto ID or contact your "
-          "company administrator.");
+  if (!person.identity && !person.needs_setup) {
+    if (!is_at_aal1(sign_in)) deny_access(state, now, "This account has no current Zelto authorization");
+    if (person.user.factors.empty()) {
+      deny_access(state, now,
+                  "This Zelto ID does not have a verified Remote account. Verify your email with Zelto ID or contact "
+                  "your company administrator.");
+    }
+  }
   require(!person.identity || !state.authorization || is_same_person(*person.identity, *state.authorization),
           "Account authorization changed; sign in again", Cause::overtaken);
 

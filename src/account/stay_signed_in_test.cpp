@@ -1,3 +1,5 @@
+#include "account/account_authorization.hpp"
+#include "account/mfa.hpp"
 #include "account/sign_in_test.hpp"
 
 namespace zelto::account {
@@ -197,6 +199,41 @@ TEST_F(StaySignedIn, who_does_not_stay_goes_on_until_the_sign_in_expires) {
   EXPECT_GT(renew_without_service(1000), 290s);
   EXPECT_EQ(told(), "error: Identity request was denied (HTTP 503)");
   EXPECT_TRUE(registration.stop.is_raised());
+}
+
+TEST_F(StaySignedIn, nobody_goes_on_for_long_without_access) {
+  const std::pair<const char*, const char*> people[] = {
+      {"ada@example.com", "error: This account has no current Zelto authorization"},
+      {"max@example.com",
+       "error: This Zelto ID does not have a verified Remote account. Verify your email with Zelto ID or contact your "
+       "company administrator."}};
+  const Uuid phone = *Uuid::parse("f0000000-0000-4000-8000-000000000001");
+  const auto withdraw_access = [&](int times) {
+    services_.control("fault", json::object({{"path", "/rest/v1/users"}, {"body", "[]"}, {"times", times}}));
+  };
+  for (const auto& [email, expected] : people) {
+    for (const bool stays : {false, true}) {
+      sign_in(email);
+      run(failure_of(verify_mfa(account_, phone, SecretText("246810"))));  // for those who have one
+      run(set_stay_signed_in(account_, stays));
+      withdraw_access(2);
+      renew();
+      EXPECT_EQ(told(), verified) << "it was a mistake";
+
+      withdraw_access(1000);
+      const Duration passed = renew();
+      EXPECT_GT(passed, 55s);
+      EXPECT_LT(passed, 95s);
+      EXPECT_EQ(told(), expected);
+      EXPECT_THROW(run(current_account_authorization(account_)), EngineError);
+      services_.control("mend");
+      EXPECT_EQ(saved() != "nothing", stays);
+      if (stays) {
+        EXPECT_LT(pass_time_until([&] { return told() == verified; }), 35s);
+      }
+      run(sign_out(account_));
+    }
+  }
 }
 
 TEST_F(StaySignedIn, a_start_waits_as_long_as_it_takes_for_the_service) {
