@@ -1,15 +1,11 @@
 #include "registration/going_online.hpp"
 
-#include <fmt/format.h>
-
-#include <chrono>
 #include <limits>
 
 #include "account/device_identity.hpp"
 #include "async/blocking.hpp"
 #include "async/task.hpp"
 #include "backend/service_config.hpp"
-#include "base/encoding.hpp"
 #include "media/display_selection.hpp"
 #include "registration/computer/account_identity.hpp"
 #include "registration/going_offline.hpp"
@@ -24,8 +20,6 @@ using session::EngineStatus;
 using session::Phase;
 using session::RegistrationKind;
 using session::UnattendedDisplay;
-
-constexpr const char* registered_already = "This device is already registered or connecting";
 
 RegistrationKind kind_of(const RegistrationMode& mode) {
   return static_cast<RegistrationKind>(mode.index());
@@ -61,23 +55,8 @@ EngineStatus first_status(const RegistrationMode& mode, std::optional<Unattended
 bool is_registered(const EngineSharedState& shared, RegistrationKind kind) {
   if (!shared.commands && !shared.cleaning_up.get()) return false;
   require(kind == RegistrationKind::attended && shared.registered_as == kind && !shared.cleaning_up.get(),
-          registered_already);
+          "This device is already registered or connecting");
   return true;
-}
-
-/// Two applications that register with one identity throw each other out of the service, again and again. One that is
-/// just quitting gets a moment; then there is nothing for this one. Nor is there when another call was faster.
-async::Awaitable<platform::FileLock> keep_other_applications_out(session::EngineCore core, RegistrationKind kind,
-                                                                 PublicKey identity) {
-  const async::Clock& clock = core.account->clock;
-  const std::filesystem::path file = account::identity_file_path(account::IdentityKind::device())
-                                         .replace_filename(fmt::format("registration-{}.lock", to_hex(identity)));
-  const BootInstant end = clock.now() + std::chrono::seconds(3);
-  while (true) {
-    auto lock = co_await async::blocking([=] { return platform::try_lock_file(file); });
-    if (lock || clock.now() >= end || is_registered(*co_await core.shared->lock(), kind)) co_return lock;
-    co_await take(clock.after(std::chrono::milliseconds(100)));
-  }
 }
 
 /// Whether this computer is only there for people who may help its person, and nobody does now.
@@ -95,12 +74,10 @@ async::Awaitable<> start_registration(session::EngineCore core, RegistrationMode
   if (is_registered(*co_await core.shared->lock(), kind)) co_return;
   std::optional<UnattendedDisplay> display;
   if (kind == RegistrationKind::attended) display = co_await choose_unattended_display(core.seat);
-  const PublicKey key = account::current_device_identity(*identity).public_key();
-  platform::FileLock turn = co_await keep_other_applications_out(core, kind, key);
 
   const auto shared = co_await core.shared->lock();
   if (is_registered(*shared, kind)) co_return;
-  require(turn != nullptr, registered_already);
+  account::current_device_identity(*identity);
   const backend::ServiceConfig config = backend::built_in_service_config();
   std::vector<net::Url> endpoints = connection_service_endpoints(config);
   require(shared->generation < std::numeric_limits<std::uint64_t>::max(), "Connection generation exhausted");
@@ -124,7 +101,6 @@ async::Awaitable<> start_registration(session::EngineCore core, RegistrationMode
                             .mode = mode,
                             .account = mode_account_identity(mode, authorization),
                             .identity = std::move(identity),
-                            .turn = std::move(turn),
                             .endpoints = std::move(endpoints),
                             .force_relay = config.relay_only,
                             .commands = std::move(commands)};

@@ -6,7 +6,6 @@
 
 #include "account/identity_cell.hpp"
 #include "net/url.hpp"
-#include "platform/file_lock.hpp"
 #include "registration/registration_mode.hpp"
 #include "session/engine_core.hpp"
 #include "session/registration_command.hpp"
@@ -21,7 +20,6 @@ struct Registration {
   RegistrationMode mode;
   backend::StaffIdentity account;                   // for which it registers, from the beginning to the end
   std::shared_ptr<account::IdentityCell> identity;  // what this computer signs with here
-  platform::FileLock turn;                          // keeps other applications with the same identity out
   std::vector<net::Url> endpoints;                  // of the connection service; at least one
   bool force_relay = false;                         // sessions of this deployment never connect directly
   session::RegistrationQueue commands;

@@ -310,28 +310,30 @@ TEST_F(StayingOnline, one_registration_at_a_time) {
 TEST_F(StayingOnline, one_application_at_a_time) {
   std::filesystem::create_directories(*platform::identity_folder());
   run(disconnect_device(desk.registration.core));
-  desk.go_online();
-  Computer again{*this, "Front desk", "max@example.com"};
-  const auto start_again = [&] {
-    return runtime_.spawn(account::failure_of(connect_device(again.registration.core, again.registration.identity)));
-  };
-  auto refused = start_again();
-  std::this_thread::sleep_for(150ms);
-  again.registration.core.account->clock.skip(3s);
-  EXPECT_STREQ(refused.wait().value().value().what(), "This device is already registered or connecting");
-  expect_ready();
-
-  auto patient = start_again();
-  run(disconnect_device(desk.registration.core));
-  EXPECT_EQ(patient.wait().value(), std::nullopt);
-  expect(again, "ready");
-  run(disconnect_device(again.registration.core));
-
   auto twice = runtime_.spawn(connect_device(desk.registration.core, desk.registration.identity));
   const Instant begin = SteadyClock::now();
   desk.go_online();
   twice.wait().value();
   EXPECT_LT(SteadyClock::now() - begin, 2s) << "it waits for no other application";
+  expect_ready();
+
+  Computer again{*this, "Front desk", "max@example.com"};
+  const auto expect_waiting = [&](Computer& computer) {
+    computer.go_online();
+    constexpr const char* waits = "Another application has registered this computer; waiting for it to quit";
+    EXPECT_TRUE(eventually([&] { return computer.status().message == waits; })) << computer.status().message;
+  };
+  expect_waiting(again);
+  again.registration.core.account->clock.skip(10min);
+  std::this_thread::sleep_for(150ms);
+  EXPECT_EQ(again.phases(), "connecting");
+  expect_ready();
+  run(disconnect_device(desk.registration.core));
+  expect(again, "ready");
+
+  expect_waiting(desk);
+  change_account([](account::AccountState& state) { revoke_account_operations(state); });
+  EXPECT_TRUE(eventually([&] { return desk.status().phase == Phase::offline; })) << "without a person";
 }
 
 TEST_F(StayingOnline, can_end_at_every_moment) {

@@ -6,10 +6,13 @@
 #include <chrono>
 #include <memory>
 
+#include "account/device_identity.hpp"
 #include "account/failure_of.hpp"
 #include "async/blocking.hpp"
 #include "async/task.hpp"
+#include "base/encoding.hpp"
 #include "features/files/file_owner_registry.hpp"
+#include "platform/file_lock.hpp"
 #include "platform/log.hpp"
 #include "registration/computer/account_identity.hpp"
 #include "registration/computer/reconnect_backoff.hpp"
@@ -51,6 +54,7 @@ public:
 
   /// Ends with a failure, when trying again is of no use.
   async::Awaitable<> run() {
+    const platform::FileLock turn = co_await wait_for_turn();
     while (true) {
       const SessionError failure = co_await attempt();
       log(fmt::format("endpoint={} ended: {}", endpoint().text(), failure.what()));
@@ -76,12 +80,33 @@ private:
   const async::Clock& clock() const { return registration_.core.account->clock; }
   const net::Url& endpoint() const { return registration_.endpoints[backoff_.address()]; }
 
+  /// Two applications that register with one identity would throw each other out of the service, again and again.
+  async::Awaitable<platform::FileLock> wait_for_turn() {
+    co_await authorize();  // a sign-out ends the wait
+    const PublicKey identity = account::current_device_identity(*registration_.identity).public_key();
+    const std::filesystem::path file = account::identity_file_path(account::IdentityKind::device())
+                                           .replace_filename(fmt::format("registration-{}.lock", to_hex(identity)));
+    while (true) {
+      auto turn = co_await async::blocking([=] { return platform::try_lock_file(file); });
+      if (turn) co_return turn;
+      co_await update([](EngineSharedState& shared) {
+        shared.status.phase = Phase::connecting;
+        shared.status.message = "Another application has registered this computer; waiting for it to quit";
+      });
+      co_await take(clock().after(500ms));
+    }
+  }
+
+  async::Awaitable<std::optional<account::AccountAuthorization>> authorize() {
+    return current_mode_authorization(
+        registration_, account::ProtectedOperation{registration_.stopping, account::ProtectedOperation::Kind::session});
+  }
+
   async::Awaitable<SessionError> attempt() {
     std::optional<account::AccountAuthorization> authorization;
     std::optional<SessionError> failure;
     try {
-      const account::ProtectedOperation operation{registration_.stopping, account::ProtectedOperation::Kind::session};
-      authorization = co_await current_mode_authorization(registration_, operation);
+      authorization = co_await authorize();
     } catch (const EngineError& problem) {
       // The person may be signed in again soon.
       failure.emplace(problem.what(), was_registered_ ? Cause::passing : Cause::refused);
