@@ -316,7 +316,10 @@ TEST_F(SessionRoad, the_two_sides_can_change_places_and_back) {
 }
 
 TEST_F(SessionRoad, unattended_access_that_was_turned_off_is_off_also_when_the_sides_change) {
-  for (const bool is_viewing : {false, true}) {  // as it is turned off
+  const std::pair<bool, bool> cases[] = {{false, false}, {true, false}, {true, true}};
+  for (const auto& [is_viewing, has_password] : cases) {  // as it is turned off
+    run(session::change_support_code(host.registration.core, has_password));
+    EXPECT_TRUE(eventually([&] { return host.status().support_code.has_value() == has_password; }));
     run(session::request_side_switch(viewer.registration.core, begin_unattended()));
     expect(viewer, "active");
     if (!is_viewing) {

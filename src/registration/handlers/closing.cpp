@@ -59,7 +59,7 @@ async::Awaitable<> begin_side_switch(RegistrationState& state, LinkId session_id
                                        .peer_ticket = *record->peer_ticket,
                                        .grants = grants_to_keep(state, *record),
                                        .switched = record->switched,
-                                       .is_unattended = record->is_unattended};
+                                       .admission = record->admission};
   constexpr const char* message = "Switching sides";
   if (!record->is_host) co_return co_await fail_outgoing_session(state.registration, record->peer_id, message);
   co_await state.update([&](EngineSharedState& shared) {

@@ -30,18 +30,25 @@ async::Awaitable<std::optional<std::string>> first_display(const RegistrationSta
   co_return display;
 }
 
-/// What somebody gets to see who comes without the person here being asked; nothing when that is not allowed.
-async::Awaitable<std::optional<UnattendedDisplay>> choose_unattended_display(RegistrationState& state) {
-  bool is_allowed = false;
+/// What somebody gets to see who comes without the person here being asked.
+struct Visit {
+  Admission admission;
+  UnattendedDisplay display;
+};
+
+/// Nothing when that is not allowed. The service does not say whether somebody had a password.
+async::Awaitable<std::optional<Visit>> allow_visit(RegistrationState& state) {
+  Admission admission = Admission::person;
   std::optional<UnattendedDisplay> choice;
   co_await state.update([&](EngineSharedState& shared) {
-    is_allowed = shared.status.unattended_enabled || shared.status.code_required;
+    if (shared.status.code_required) admission = Admission::password;
+    if (shared.status.unattended_enabled) admission = Admission::unattended_access;
     choice = shared.status.unattended_display;
   });
-  if (!is_allowed) co_return std::nullopt;
-  if (choice && choice->display != session::test_display) co_return choice;
+  if (admission == Admission::person) co_return std::nullopt;
+  if (choice && choice->display != session::test_display) co_return Visit{admission, *choice};
   const auto first = co_await first_display(state);
-  co_return first ? std::optional(UnattendedDisplay{*first, true}) : std::nullopt;
+  co_return first ? std::optional(Visit{admission, {*first, true}}) : std::nullopt;
 }
 
 /// Whether this computer takes such requests at all.
@@ -55,7 +62,6 @@ PeerSessionRecord host_record(const server::Consent& request, const PublicKey& k
   return {.peer_id = request.session,
           .peer_connection_id = request.requester_connection,
           .is_host = true,
-          .is_unattended = request.unattended,
           .verified_peer = key,
           .peer_ticket = request.requester_identity,
           .started_at = now,
@@ -68,7 +74,7 @@ async::Awaitable<> ask_person(RegistrationState& state, PeerSessionRecord record
                               const char* question) {
   state.line.main_session = std::move(record);
   const std::uint32_t peer = state.line.main_session->peer_connection_id;
-  const bool is_unattended = state.line.main_session->is_unattended;
+  const bool is_unattended = state.line.main_session->admission != Admission::person;
   co_await bind_session_record(state.registration, *state.line.main_session);
   co_await state.update([&](EngineSharedState& shared) {
     EngineStatus& status = shared.status;
@@ -112,14 +118,16 @@ async::Awaitable<> handle_request(RegistrationState& state, server::Consent requ
   const auto key = verified_key(request, state.device);
   if (!key || !takes_request(state, request.unattended)) co_return co_await decline(state, request.session);
 
-  std::optional<UnattendedDisplay> display;
+  PeerSessionRecord record = host_record(request, *key, state.now().instant);
+  std::optional<Visit> visit;
   if (request.unattended) {
-    display = co_await choose_unattended_display(state);
-    if (!display) co_return co_await decline(state, request.session);
+    visit = co_await allow_visit(state);
+    if (!visit) co_return co_await decline(state, request.session);
+    record.admission = visit->admission;
   }
-  co_await ask_person(state, host_record(request, *key, state.now().instant), request.requester,
+  co_await ask_person(state, std::move(record), request.requester,
                       "Incoming request: choose a source and Accept or Reject");
-  if (!display || co_await accept_without_asking(state, unattended_decision(request.session, *display))) co_return;
+  if (!visit || co_await accept_without_asking(state, unattended_decision(request.session, visit->display))) co_return;
   co_await decline(state, request.session);
   state.take_session(request.session);
   co_await state.update([](EngineSharedState& shared) {
@@ -168,11 +176,14 @@ async::Awaitable<> handle_side_switch(RegistrationState& state, server::Consent 
   record.switched_sides = true;
   record.switched = !context->switched;
   std::optional<session::Decision> earlier = context->grants;
-  record.is_unattended = earlier && context->is_unattended;
-  if (record.is_unattended) {  // it may have been turned off since
-    const auto display = co_await choose_unattended_display(state);
-    earlier = display ? std::optional(unattended_decision(request.session, *display)) : std::nullopt;
-    record.is_unattended = display.has_value();
+  if (earlier && context->admission != Admission::person) {
+    earlier.reset();
+    const auto visit = co_await allow_visit(state);
+    // What let the viewer in may have been turned off since, and a password that is wanted now proves nothing.
+    if (visit && visit->admission >= context->admission) {
+      earlier = unattended_decision(request.session, visit->display);
+      record.admission = visit->admission;
+    }
   }
   co_await ask_person(state, std::move(record), std::nullopt,
                       "The other side asks to switch sides: they would see this screen. Accept or Reject");

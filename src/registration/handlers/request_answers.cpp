@@ -102,7 +102,7 @@ async::Awaitable<> handle(RegistrationState& state, server::Switched message) {
   PeerSessionRecord record = viewer_record(message.session, message.host, state.now().instant);
   record.switched_sides = true;
   record.switched = !context.switched;
-  record.is_unattended = context.is_unattended;
+  record.admission = context.admission;
   record.verified_peer = context.peer_key;
   record.peer_ticket = context.peer_ticket;
 

@@ -6,6 +6,7 @@
 #include <vector>
 
 #include "async/stop_flag.hpp"
+#include "registration/sessions/side_switch.hpp"
 #include "session/peer_launcher.hpp"
 #include "wire/device_ticket.hpp"
 
@@ -35,7 +36,7 @@ struct PeerSessionRecord {
   bool is_colleague = false;    // one side only watches beside the technician
   bool switched_sides = false;  // the other side must be the one that was known before
   bool switched = false;        // what the application is told of that
-  bool is_unattended = false;   // nobody here was asked, also not before the sides changed
+  Admission admission = Admission::person;  // perhaps before the sides changed
 
   std::optional<session::JoinRequest> join_request;  // with which a colleague came
   Uuid joined;                                       // the session that the colleague was let into

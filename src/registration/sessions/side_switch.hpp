@@ -10,6 +10,9 @@
 
 namespace zelto::registration {
 
+/// What opened this computer to its viewer. Only the person's word holds through the whole session.
+enum class Admission { person, password, unattended_access };
+
 /// A wish of this computer to change places with the other one.
 struct PendingSwitch {
   Uuid session;
@@ -25,8 +28,8 @@ struct SwitchContext {
   PublicKey peer_key{};
   wire::DeviceTicket peer_ticket;
   std::optional<session::Decision> grants;
-  bool switched = false;       // whether the sides had been switched before
-  bool is_unattended = false;  // nobody here was asked, which holds only while that is allowed
+  bool switched = false;  // whether the sides had been switched before
+  Admission admission = Admission::person;
 
   bool fits(const Uuid& previous, std::uint32_t connection, BootInstant now) const {
     return session == previous && peer_connection_id == connection && now - since < std::chrono::seconds(30);
