@@ -87,7 +87,7 @@ async::Awaitable<> handle(RegistrationState& state, server::PeerRenewed message)
 
 // closing.cpp: a session or one of its connections is over
 async::Awaitable<> handle(RegistrationState& state, command::PeerEnded command);
-async::Awaitable<> close_broken_sessions(RegistrationState& state);
+async::Awaitable<> close_ended_sessions(RegistrationState& state);
 async::Awaitable<> handle(RegistrationState& state, server::Closed message);
 async::Awaitable<> handle(RegistrationState& state, server::SessionEnding message);
 

@@ -45,9 +45,9 @@ async::Awaitable<> resume_session(RegistrationState& state, LinkId session) {
 }
 
 async::Awaitable<> resume_sessions(RegistrationState& state) {
-  for (const auto& [session, since] : state.line.broken_sessions) {  // only to close them
-    co_await state.send(wire::client::Resume{session});
-    state.ended_while_held.push_back({session, state.now().instant});
+  for (const auto& ended : state.line.ended_sessions) {  // only to close them
+    co_await state.send(wire::client::Resume{ended.session});
+    state.ended_while_held.push_back({ended.session, state.now().instant});
   }
   if (state.line.main_session) co_await resume_session(state, state.line.main_session->session_id());
   for (const PeerSessionRecord& record : state.line.further_sessions) {
@@ -129,7 +129,7 @@ async::Awaitable<> pass_time(RegistrationState& state) {
   co_await ask_again_for_visits(state);
   co_await repeat_requests(state);
   co_await end_unconfirmed_sessions(state);
-  co_await close_broken_sessions(state);
+  co_await close_ended_sessions(state);
   co_await watch_main_session(state);
   co_await watch_further_sessions(state);
   co_await watch_colleagues(state);

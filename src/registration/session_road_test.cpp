@@ -277,6 +277,19 @@ TEST_F(SessionRoad, a_viewer_that_the_computer_sends_away_stays_away) {
   EXPECT_EQ(viewer.status().message, "Session closed: Requested");
 }
 
+TEST_F(SessionRoad, a_viewer_that_was_sent_away_stays_away_also_when_the_service_says_so_late) {
+  begin_unattended();
+  control("let_pass", R"({"count":0})");
+  host.close(*host.status().session);
+  EXPECT_TRUE(eventually([&] { return viewer.status().reconnecting; }));
+  std::this_thread::sleep_for(300ms);  // it asks again
+  control("let_pass");
+  expect(viewer, "ready");
+  expect(host, "ready");
+  EXPECT_TRUE(eventually([&] { return control("sessions") == json::Value(0); }));
+  EXPECT_EQ(viewer.peers->launched, 1);
+}
+
 TEST_F(SessionRoad, a_computer_that_vanished_is_asked_again_when_the_network_was_gone) {
   begin_unattended();
   pass(300s);  // it has to be looked up anew

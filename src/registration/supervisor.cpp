@@ -125,9 +125,9 @@ private:
     const bool may_go_on = is_undisturbed || !was_connected;
     const bool is_fresh = now - line_->kept_since < 30s;
     if (may_go_on && is_fresh && !line_->is_empty() && !line_->permit.stop().is_raised()) return;
-    auto broken = std::move(line_->broken_sessions);
+    auto ended = std::move(line_->ended_sessions);
     line_ = std::make_unique<SessionLine>();
-    line_->broken_sessions = std::move(broken);
+    line_->ended_sessions = std::move(ended);
   }
 
   Duration choose_delay(Duration registered_for) {

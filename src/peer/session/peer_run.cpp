@@ -126,8 +126,9 @@ async::Awaitable<Ending> judge(const PeerLink& link, std::string failure) {
   const bool peer_left = link.stage == Stage::open && co_await peer_has_left(link);
   if (peer_left && is_replaced) co_return Ending();
   if ((peer_left || is_replaced) && co_await is_told_to_end(link)) co_return Ending();
+  if (peer_left) co_return Ending{Cause::peer_left, "The other computer has left the session"};
   const bool is_heard = link.connection().state().get() == rtc::PeerConnectionState::connected;
-  co_return Ending{peer_left ? Cause::peer_left : is_heard ? Cause::given_up : Cause::broken, std::move(failure)};
+  co_return Ending{is_heard ? Cause::given_up : Cause::broken, std::move(failure)};
 }
 
 async::Awaitable<Ending> carry(PeerLink& link) {

@@ -63,7 +63,7 @@ TEST(PeerSession, shows_the_host_to_the_viewer) {
 
   ends.host.flags.stop.raise();
   EXPECT_EQ(session.reason_of_end(ends.host), "");
-  EXPECT_NE(session.reason_of_end(ends.viewer), "");  // in the words of whichever task notices first
+  EXPECT_EQ(session.reason_of_end(ends.viewer), "The other computer has left the session");
 }
 
 TEST(PeerSession, lets_the_application_decode_though_the_screen_stands_still) {

@@ -1,5 +1,6 @@
 #include <fmt/format.h>
 
+#include <algorithm>
 #include <chrono>
 
 #include "platform/log.hpp"
@@ -41,6 +42,28 @@ async::Awaitable<> colleague_has_left(RegistrationState& state, PeerSessionRecor
   co_await stop_session(state, record);
   if (!sentence.empty()) print_diagnostic_line("colleague session ended: " + sentence);
   co_await show_colleagues(state);
+}
+
+/// How long the service is not told of the end.
+std::optional<Duration> time_for_other_side(const PeerSessionRecord& record, session::Ending::Cause cause,
+                                            bool comes_back) {
+  using Cause = session::Ending::Cause;
+  // The viewer may take longer to notice that the line has failed. Told before that, it would think that it was sent
+  // away.
+  if (record.is_host && !record.stop_requested && cause == Cause::broken) return 12s;
+  // Perhaps somebody at the host has just sent this viewer away.
+  if (comes_back && cause == Cause::peer_left) return 5s;
+  return std::nullopt;
+}
+
+/// The other side has ended a session that is over here. Nobody there waits for this computer to come back.
+async::Awaitable<> end_for_good(RegistrationState& state, const server::Closed& message) {
+  auto& sessions = state.line.ended_sessions;
+  const auto found = std::ranges::find(sessions, message.session, &SessionLine::EndedSession::session);
+  if (found == sessions.end()) co_return;
+  const Uuid id = found->peer_id;
+  sessions.erase(found);
+  if (message.reason == CloseReason::requested) co_await handle(state, command::RemoveColleague{id});
 }
 
 /// What the person here allows stays the same when the sides change and change back, but not in another session.
@@ -89,6 +112,8 @@ bool is_coming_back(const RegistrationState& state, const PeerSessionRecord& rec
 }  // namespace
 
 async::Awaitable<> handle(RegistrationState& state, command::PeerEnded command) {
+  // A computer that goes offline may soon be back, and has sent nobody away.
+  if (state.registration.stopping.is_raised()) co_return;
   const bool was_told = command.ending.cause == session::Ending::Cause::told;
   std::string& sentence = command.ending.sentence;
   if (!was_told && co_await give_up_renewal(state, command.session, sentence)) co_return;
@@ -103,8 +128,8 @@ async::Awaitable<> handle(RegistrationState& state, command::PeerEnded command) 
   std::string message = was_told ? "Session closed; ready for a new connection" : std::move(sentence);
   if (record->stop_requested) message = session_closed_message(CloseReason::requested);
   const bool comes_back = !was_told && can_come_back(state, *record);
-  if (record->is_host && command.ending.cause == session::Ending::Cause::broken && !record->stop_requested) {
-    state.line.broken_sessions.push_back({command.session, state.now().instant});
+  if (const auto patience = time_for_other_side(*record, command.ending.cause, comes_back)) {
+    state.line.ended_sessions.push_back({command.session, record->peer_id, state.now().instant + *patience});
   } else {
     co_await stop_session(state, *record);
   }
@@ -115,13 +140,14 @@ async::Awaitable<> handle(RegistrationState& state, command::PeerEnded command) 
   }
 }
 
-/// The viewer may take longer to notice that the line has failed. Told before that, it would think that it was sent
-/// away.
-async::Awaitable<> close_broken_sessions(RegistrationState& state) {
-  auto& broken = state.line.broken_sessions;
-  while (!broken.empty() && state.now().instant - broken.front().since >= 12s) {
-    co_await close_unwanted(state, broken.front().session);
-    broken.erase(broken.begin());
+async::Awaitable<> close_ended_sessions(RegistrationState& state) {
+  auto& sessions = state.line.ended_sessions;
+  const auto is_due = [now = state.now().instant](const auto& ended) { return now >= ended.close_at; };
+  while (true) {
+    const auto due = std::ranges::find_if(sessions, is_due);
+    if (due == sessions.end()) co_return;
+    co_await close_unwanted(state, due->session);
+    sessions.erase(due);
   }
 }
 
@@ -141,7 +167,7 @@ async::Awaitable<> handle(RegistrationState& state, server::Closed message) {
     co_return;
   }
   if (record == nullptr) record = state.line.find_session_by_connection(session);
-  if (record == nullptr) co_return;
+  if (record == nullptr) co_return co_await end_for_good(state, message);
   const bool is_lost = message.reason == CloseReason::disconnected;
   if (is_lost && co_await goes_on_alone(state, *record)) co_return;
 

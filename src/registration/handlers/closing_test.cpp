@@ -149,6 +149,14 @@ TEST_F(Closing, is_told_by_the_connection_itself) {
   }
 }
 
+TEST_F(Closing, is_no_word_of_the_person_when_the_computer_goes_offline) {
+  add_session(true);
+  computer.registration.stopping.raise();
+  said(state);
+  run(handle(state, command::PeerEnded{{}, session}));
+  EXPECT_EQ(said(state), "");
+}
+
 TEST_F(Closing, of_a_new_connection_leaves_the_one_before) {
   PeerSessionRecord& record = add_session(false);
   const LinkId renewed = LinkId::random();

@@ -73,8 +73,8 @@ async::Awaitable<> handle(RegistrationState& state, server::Resumed message) {
   const auto confirmed =
       std::erase_if(state.resumed_sessions, [&](const auto& held) { return held.session == session; });
   if (std::erase_if(state.ended_while_held, [&](const auto& ended) { return ended.session == session; }) > 0) {
-    const auto& broken = state.line.broken_sessions;
-    if (std::ranges::find(broken, session, &SessionLine::BrokenSession::session) != broken.end()) co_return;  // later
+    const auto& waiting = state.line.ended_sessions;  // until they are due
+    if (std::ranges::find(waiting, session, &SessionLine::EndedSession::session) != waiting.end()) co_return;
     co_await state.send(wire::client::Close{session});
     co_return co_await end_held_session(state, session, "Session ended");
   }

@@ -33,9 +33,9 @@ struct PeerSessionRecord {
   Uuid peer_id;  // lasts, while each new connection changes `link.session_id`
   std::uint32_t peer_connection_id = 0;
   bool is_host = false;
-  bool is_colleague = false;    // one side only watches beside the technician
-  bool switched_sides = false;  // the other side must be the one that was known before
-  bool switched = false;        // what the application is told of that
+  bool is_colleague = false;                // one side only watches beside the technician
+  bool switched_sides = false;              // the other side must be the one that was known before
+  bool switched = false;                    // what the application is told of that
   Admission admission = Admission::person;  // perhaps before the sides changed
 
   std::optional<session::JoinRequest> join_request;  // with which a colleague came

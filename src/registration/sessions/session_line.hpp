@@ -34,12 +34,13 @@ struct SessionLine {
   /// Those that this computer has hosted. Something of their connections may still be there.
   std::vector<Uuid> hosted_sessions;
 
-  /// Those that it hosted until their connection failed, while the service is not told.
-  struct BrokenSession {
+  /// Those that are over here, while the other side has still to notice it or to say why. Then the service is told.
+  struct EndedSession {
     LinkId session;
-    BootInstant since;
+    Uuid peer_id;
+    BootInstant close_at;
   };
-  std::vector<BrokenSession> broken_sessions;
+  std::vector<EndedSession> ended_sessions;
   BootInstant kept_since;  // when the connection to the service was lost
 
   bool is_empty() const { return !main_session && further_sessions.empty(); }
