@@ -69,6 +69,25 @@ TEST_F(Update, replaces_an_application_that_hangs) {
   replaces_application({{"FROZEN", "1"}}, 128 + SIGKILL);
 }
 
+TEST_F(Update, may_move_an_application_to_another_folder) {
+  publish(json::object({{"program", R"(#!/bin/sh
+cd "$XDG_DATA_HOME"
+mkdir newer
+echo '#!/bin/sh
+echo "$0 in $PWD" >"$XDG_DATA_HOME/started"' >newer/application
+chmod +x newer/application
+ln -sfn newer/application called
+rm -r "${ZELTO_UPDATE_APP%/*}"
+)"}}));
+  std::filesystem::create_symlink(install(ZELTO_UPDATING_HOST, home_ / "installed" / "application"), home_ / "called");
+  WatchedProgram application({home_ / "called"}, {.folder = home_, .output_file = home_ / "answer"});
+  EXPECT_EQ(application.wait(std::chrono::seconds(20)), 0);
+  for (int look = 0; look < 1000 && content(home_ / "started").empty(); ++look) {
+    std::this_thread::sleep_for(std::chrono::milliseconds(10));
+  }
+  EXPECT_EQ(content(home_ / "started"), fmt::format("{0}/called in {0}\n", home_.string()));
+}
+
 TEST_F(Update, runs_nothing_that_another_application_downloaded) {
   const auto program_that_says = [](std::string_view word) {
     return fmt::format("#!/bin/sh\necho {} >\"$XDG_DATA_HOME/ran\"\n", word);

@@ -101,10 +101,10 @@ sleep 1
 log 'installer started'
 "$ZELTO_UPDATE_FILE" /S
 log "installer exit $?"
-[ -x "$ZELTO_UPDATE_APP" ] && log 'app started'
 cd "$ZELTO_UPDATE_FOLDER"
-called=$0
-[ "$called" -ef "$ZELTO_UPDATE_APP" ] || called=$ZELTO_UPDATE_APP
+called=$0 # perhaps a link, which leads to the new release wherever that is
+[ -x "$called" ] || called=$ZELTO_UPDATE_APP
+[ -x "$called" ] && log 'app started'
 exec "$called" "$@"
 )sh";
 
