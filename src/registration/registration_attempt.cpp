@@ -28,6 +28,41 @@ async::Awaitable<SessionError> failure_of(Work work) {
   co_return session_error_from_message("The device registration ended unexpectedly");
 }
 
+async::Awaitable<> take_leave(ServiceConnection connection, std::vector<LinkId> unwanted,
+                              async::Unfinished::Work unfinished) {
+  try {
+    for (const LinkId& session : unwanted) co_await send_service_message(connection, wire::client::Close{session});
+  } catch (const SessionError&) {
+    co_return;  // nobody hears it
+  }
+  unfinished.reset();
+  co_await std::move(connection).say_goodbye().join();
+}
+
+/// Takes leave of the service, however the attempt ends.
+class Goodbye {
+public:
+  Goodbye(std::optional<RegistrationState>& state, async::Executor executor)
+      : state_(state), executor_(std::move(executor)) {}
+  ~Goodbye() {
+    if (!state_) return;
+    std::vector<LinkId> unwanted;
+    if (state_->registration.stopping.is_raised()) {
+      // The service would wait for this computer to come back, and so would those whom it asked.
+      for (const PeerSessionRecord& record : state_->line.further_sessions) unwanted.push_back(record.session_id());
+    }
+    async::spawn(executor_, take_leave(std::move(state_->connection), std::move(unwanted),
+                                       state_->registration.core.unfinished.begin()))
+        .detach("goodbye to the connection service");
+  }
+  Goodbye(const Goodbye&) = delete;
+  Goodbye& operator=(const Goodbye&) = delete;
+
+private:
+  std::optional<RegistrationState>& state_;
+  const async::Executor executor_;
+};
+
 }  // namespace
 
 async::Awaitable<SessionError> run_registration_attempt(const Registration& registration, net::Url endpoint,
@@ -36,6 +71,7 @@ async::Awaitable<SessionError> run_registration_attempt(const Registration& regi
                                                         async::QueueReceiver<session::RegistrationCommand>& commands) {
   const async::Executor executor = co_await boost::asio::this_coro::executor;
   std::optional<RegistrationState> state;
+  const Goodbye goodbye(state, executor);
   SessionError failure = co_await failure_of([&]() -> async::Awaitable<> {
     // Both take their time, so neither waits for the other.
     auto connecting = async::spawn(executor, connect_service_with_timeout(endpoint));
@@ -47,10 +83,7 @@ async::Awaitable<SessionError> run_registration_attempt(const Registration& regi
     const auto watchdog = async::spawn(executor, watch_connection_authorization(registration, line.permit));
     co_await run_registration(*state);
   });
-  if (!state) co_return failure;
-
-  if (state->ready_at) failure.connected_for = state->now().instant - *state->ready_at;
-  std::move(state->connection).say_goodbye().detach("goodbye to the connection service");
+  if (state && state->ready_at) failure.connected_for = state->now().instant - *state->ready_at;
   co_return failure;
 }
 

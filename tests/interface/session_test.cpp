@@ -39,6 +39,13 @@ TEST_F(Session, one_person_sees_the_screen_of_another) {
   EXPECT_TRUE(viewer_.quit());
 }
 
+TEST_F(Session, is_not_awaited_any_more_when_the_viewer_quits) {
+  viewer_.call("remote_request", json::object({{"host", host_.number()}}));
+  host_.reach("incoming");
+  EXPECT_TRUE(viewer_.quit());
+  host_.reach("ready");
+}
+
 TEST_F(Session, one_person_types_on_the_computer_of_another) {
   platform::WatcherWindow window(screen_.display());
   const std::string session = agree_to_session(viewer_, host_).id;
