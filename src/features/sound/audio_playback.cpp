@@ -12,6 +12,8 @@ namespace {
 constexpr std::size_t samples_to_begin = 2880;
 constexpr std::size_t most_samples = wire::sound_sample_rate;
 constexpr int packets_between_looks = 50;  // two seconds
+constexpr std::size_t most_waiting_packets = 8;
+constexpr Duration between_tries = std::chrono::seconds(5);
 
 }  // namespace
 
@@ -58,11 +60,28 @@ void SoundRingBuffer::take_sample() {
   if (is_playing_) samples_.pop_front();
 }
 
+bool AudioPlayback::play(BytesView packet) const {
+  const auto ring = ring_.lock();
+  if (ring) ring->queue_voice_frame_for_playback(packet);
+  return ring != nullptr;
+}
+
 async::Awaitable<AudioPlayback> start_audio_playback(std::shared_ptr<platform::Seat> seat) {
-  const auto ring = std::make_shared<SoundRingBuffer>();
-  auto device =
-      co_await async::blocking([=] { return seat->sound().open_loudspeakers(ring, std::chrono::seconds(5)); });
-  co_return AudioPlayback{ring, std::move(device)};
+  auto ring = std::make_shared<SoundRingBuffer>();
+  const std::weak_ptr playing = ring;
+  auto device = co_await async::blocking([seat, ring = std::move(ring)]() mutable {
+    return seat->sound().open_loudspeakers(std::move(ring), std::chrono::seconds(5));
+  });
+  if (!device) co_await async::sleep_for(between_tries);
+  co_return AudioPlayback(playing, std::move(device));
+}
+
+async::QueueReceiver<SecretBytes> sound_packets(const session::LiveConnection& connection, std::string_view prefix) {
+  auto [sender, packets] = async::make_queue<SecretBytes>(most_waiting_packets);
+  connection.records->on(prefix, [sender = std::move(sender), prefix](BytesView record) {
+    sender.send_over_oldest(SecretBytes(record.begin() + static_cast<std::ptrdiff_t>(prefix.size()), record.end()));
+  });
+  return std::move(packets);
 }
 
 }  // namespace zelto::features

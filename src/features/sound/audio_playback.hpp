@@ -5,9 +5,10 @@
 #include <memory>
 #include <mutex>
 #include <span>
+#include <string_view>
 
-#include "async/awaitable.hpp"
 #include "platform/seat.hpp"
+#include "session/connection/live_connection.hpp"
 
 namespace zelto::features {
 
@@ -38,14 +39,24 @@ private:
 };
 
 /// Loudspeakers that play until this goes.
-struct AudioPlayback {
-  std::shared_ptr<SoundRingBuffer> ring;
-  platform::SoundDevices::Open device;
+class AudioPlayback {
+public:
+  AudioPlayback() = default;
+  AudioPlayback(std::weak_ptr<SoundRingBuffer> ring, platform::SoundDevices::Open device)
+      : ring_(std::move(ring)), device_(std::move(device)) {}
 
-  explicit operator bool() const { return device != nullptr; }
+  /// False when there are no loudspeakers, or none any more.
+  bool play(BytesView packet) const;
+
+private:
+  std::weak_ptr<SoundRingBuffer> ring_;  // the device has it
+  platform::SoundDevices::Open device_;
 };
 
-/// As with microphones.
+/// Takes its time where there is none, so that nobody asks for one without end.
 async::Awaitable<AudioPlayback> start_audio_playback(std::shared_ptr<platform::Seat> seat);
+
+/// The sound packets that come under this prefix. The oldest give way when nobody takes them.
+async::QueueReceiver<SecretBytes> sound_packets(const session::LiveConnection& connection, std::string_view prefix);
 
 }  // namespace zelto::features

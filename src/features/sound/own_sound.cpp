@@ -10,7 +10,6 @@ namespace {
 using session::LiveConnection;
 
 constexpr std::string_view prefix = "zelto-sound-v1:";
-constexpr std::size_t most_waiting_packets = 8;
 
 struct SoundTurns : session::ConnectionTurns {};
 
@@ -24,19 +23,14 @@ async::Awaitable<> send_own_sound(LiveConnection connection) {
 }
 
 async::Awaitable<> play_sound_of_host(LiveConnection connection) {
-  auto [sender, packets] = async::make_queue<SecretBytes>(most_waiting_packets);
-  connection.records->on(prefix, [sender = std::move(sender)](BytesView record) {
-    sender.send_over_oldest(SecretBytes(record.begin() + prefix.size(), record.end()));
-  });
-  // Most sessions are silent.
-  std::optional<SecretBytes> packet = co_await packets.receive();
-  const AudioPlayback playback = co_await start_audio_playback(connection.core.seat);
-  // What came while the loudspeakers opened would be behind for as long as nothing pauses.
-  while (packets.try_take().value_or(std::nullopt)) {
-  }
-  packet = co_await packets.receive();
-  for (; playback && packet; packet = co_await packets.receive()) {
-    playback.ring->queue_voice_frame_for_playback(*packet);
+  auto packets = sound_packets(connection, prefix);
+  AudioPlayback playback;  // most sessions are silent
+  while (const auto packet = co_await packets.receive()) {
+    if (playback.play(*packet)) continue;
+    playback = co_await start_audio_playback(connection.core.seat);
+    // What came while the loudspeakers opened would be behind for as long as nothing pauses.
+    while (packets.try_take().value_or(std::nullopt)) {
+    }
   }
 }
 

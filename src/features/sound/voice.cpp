@@ -34,26 +34,27 @@ async::Awaitable<> speak(LiveConnection connection) {
 
 async::Awaitable<> hear_voice(LiveConnection connection) {
   const async::Executor executor = co_await boost::asio::this_coro::executor;
-  const auto ring = std::make_shared<std::shared_ptr<SoundRingBuffer>>();  // while somebody hears it
-  connection.records->on(prefix, [ring](BytesView record) {
-    if (*ring) (*ring)->queue_voice_frame_for_playback(record.subspan(prefix.size()));
-  });
+  auto packets = sound_packets(connection, prefix);
   auto wishes = connection.session->part<session::ViewerChoices>()->voice.values();
   bool is_on = false;
   async::Task<AudioPlayback> opening;
   AudioPlayback playback;
   while (true) {
-    auto ready = co_await async::race(wishes, opening);
+    auto ready = co_await async::race(wishes, opening, packets);
     if (const auto* const wish = std::get_if<0>(&ready)) {
       if (std::exchange(is_on, *wish) == is_on) continue;
       playback = {};
-      if (is_on && !opening) opening = async::spawn(executor, start_audio_playback(connection.core.seat));
-    } else {
+    } else if (auto* const opened = std::get_if<1>(&ready)) {
       opening = {};
-      AudioPlayback device = std::move(std::get<1>(ready)).value();
+      AudioPlayback device = std::move(*opened).value();
       if (is_on) playback = std::move(device);
+      continue;
+    } else {
+      const auto& packet = std::get<2>(ready);
+      if (!packet) co_return;
+      if (playback.play(*packet)) continue;
     }
-    *ring = playback ? playback.ring : nullptr;
+    if (is_on && !opening) opening = async::spawn(executor, start_audio_playback(connection.core.seat));
   }
 }
 

@@ -137,6 +137,34 @@ TEST_F(SessionSound, a_host_is_heard_though_somebody_signs_in_there_only_now) {
   EXPECT_TRUE(viewers_ear_->hears(700, 20s));
 }
 
+TEST_F(SessionSound, people_hear_the_other_side_also_after_their_sound_server_restarted) {
+  const std::filesystem::path folder = session_.viewer.core.data_dir / "new";
+  std::optional<SoundServer> server(std::in_place, folder);
+  session_.viewer.core.seat = platform::x11_seat(session_.screen->display(), server->address());
+  const auto hears = [&](int frequency) {
+    const auto ear = std::make_shared<Ear>();
+    const auto open = platform::PulseSound(server->address()).open_own_sound(ear, 5s);
+    return ear->hears(frequency, 20s).has_value();
+  };
+  session_.connect();
+  ASSERT_TRUE(session_.next_picture());
+  const auto tone = std::make_shared<Tone>(700);
+  const auto playing = platform::PulseSound(at_host_.address()).open_loudspeakers(tone, 5s);
+  tone->start();
+  EXPECT_TRUE(hears(700));
+  ask("sound:off");
+  ask("voice:on");
+  EXPECT_TRUE(hears(host_hum));
+
+  server.reset();
+  std::filesystem::remove(folder / "sound");
+  server.emplace(folder);
+  EXPECT_TRUE(hears(host_hum));
+  ask("voice:off");
+  ask("sound:on");
+  EXPECT_TRUE(hears(700));
+}
+
 TEST_F(SessionSound, who_ends_a_talk_is_heard_no_longer_though_the_line_is_stuck) {
   session_.connect();
   ASSERT_TRUE(session_.next_picture());

@@ -204,11 +204,16 @@ private:
     pa_stream_set_state_callback(
         stream_,
         [](pa_stream* stream, void* self) {
-          if (!PA_STREAM_IS_GOOD(pa_stream_get_state(stream))) of(self).listener_.reset();
+          if (!PA_STREAM_IS_GOOD(pa_stream_get_state(stream))) of(self).let_go();
           of(self).thread_.signal();
         },
         this);
     return true;
+  }
+
+  void let_go() {
+    listener_.reset();
+    player_.reset();
   }
 
   /// People put on headphones: then the listener goes, as with a device that was unplugged.
