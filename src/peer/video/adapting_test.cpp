@@ -1,5 +1,8 @@
 #include <gtest/gtest.h>
 
+#include <algorithm>
+#include <deque>
+
 #include "peer/video/video_pacer.hpp"
 #include "peer/video/video_quality.hpp"
 #include "peer/video/video_rate_controller.hpp"
@@ -68,6 +71,16 @@ TEST(VideoPacer, grows_when_key_frames_get_through_and_shrinks_when_not) {
   EXPECT_EQ(rate_at(16s), 1'875'000) << "five seconds later more is tried";
   pacer.set_limit(1);
   EXPECT_EQ(pacer.rate(), 75'000);
+}
+
+TEST(VideoPacer, a_lost_key_frame_lowers_what_is_really_sent) {
+  VideoPacer pacer(start);
+  pacer.on_delivery(start, 2'000'000);
+  pacer.set_limit(300'000);
+  pacer.set_gradual_growth(true);
+  pacer.on_keyframe_sent(start);
+  pacer.on_keyframe_request(start + 1s);
+  EXPECT_NEAR(pacer.rate(), 210'000, 1);
 }
 
 /// Packets on their way to a viewer who reports ten times a second.
@@ -270,6 +283,79 @@ TEST_F(VideoRateControllerTest, a_viewer_that_falls_silent_gets_less) {
   EXPECT_EQ(controller_.estimate(), estimate / 2);
   for (int i = 0; i < 10; ++i) controller_.on_silence(last + 5s + i * 2s);
   EXPECT_EQ(controller_.estimate(), 75'000);
+}
+
+/// A screen that moves all the time, on a line with a queue in front of it.
+class SimulatedLine {
+public:
+  explicit SimulatedLine(Duration longest_queue) : longest_queue_(longest_queue) {}
+
+  /// Bytes a second. Nothing moves in the last `still` of every 1.5 seconds. Tells the lowest estimate.
+  double carry(Duration duration, double rate, Duration still = 0ms) {
+    constexpr Duration step = 10ms;
+    constexpr double seconds = 0.01, pictures = 0.6;  // the share of what is allowed
+    double lowest = controller_.estimate();
+    for (const Instant end = now_ + duration; now_ < end; now_ += step) {
+      for (to_send_ += pictures * controller_.limit() * seconds; to_send_ >= packet; to_send_ -= packet) {
+        controller_.on_packet_sent(now_, ++sequence_, packet);
+        const double wait = static_cast<double>(queue_.size() * packet) / rate;
+        if (wait < std::chrono::duration<double>(longest_queue_).count()) queue_.push_back(sequence_);
+      }
+      const bool moves = now_.time_since_epoch() % 1500ms < 1500ms - still;
+      for (to_carry_ += moves ? rate * seconds : 0; to_carry_ >= packet && !queue_.empty(); to_carry_ -= packet) {
+        viewer_.on_packet(now_, queue_.front(), packet - 12);
+        queue_.pop_front();
+      }
+      to_carry_ = std::min<double>(to_carry_, packet);
+      if (const auto report = viewer_.next_video_report(now_, true)) controller_.on_report(now_, *report);
+      lowest = std::min(lowest, controller_.estimate());
+    }
+    return lowest;
+  }
+
+  double estimate() const { return controller_.estimate(); }
+
+private:
+  static constexpr std::size_t packet = 1000;
+  const Duration longest_queue_;
+  Instant now_ = start;
+  std::uint16_t sequence_ = 0;
+  double to_send_ = 0, to_carry_ = 0;
+  std::deque<std::uint16_t> queue_;
+  VideoRateController controller_{start};
+  wire::VideoReportState viewer_{start};
+};
+
+TEST(VideoRateController, follows_lines_that_change) {
+  for (const Duration longest_queue : {50ms, 200ms, 1000ms}) {
+    SCOPED_TRACE(longest_queue / 1ms);
+    SimulatedLine line(longest_queue);
+    line.carry(10s, 2'500'000);
+    EXPECT_GE(line.estimate(), 2'500'000);
+    line.carry(2s, 250'000);
+    EXPECT_LE(line.estimate(), 500'000);
+    line.carry(10s, 250'000);
+    EXPECT_GE(line.estimate(), 200'000);
+    line.carry(15s, 2'500'000);
+    EXPECT_GE(line.estimate(), 1'250'000);
+  }
+}
+
+TEST(VideoRateController, learns_soon_that_a_line_has_become_quick) {
+  for (const Duration longest_queue : {100ms, 200ms, 500ms, 1000ms}) {
+    SimulatedLine line(longest_queue);
+    line.carry(15s, 150'000);
+    line.carry(10s, 2'500'000);
+    EXPECT_GE(line.estimate(), 1'250'000) << longest_queue / 1ms;
+  }
+}
+
+TEST(VideoRateController, a_line_that_stands_still_again_and_again_is_not_slow) {
+  for (const Duration still : {100ms, 200ms, 300ms}) {
+    SimulatedLine line(1s);
+    line.carry(10s, 1'000'000);
+    EXPECT_GE(line.carry(60s, 1'000'000, still), 400'000) << still / 1ms;
+  }
 }
 
 TEST(VideoQuality, bit_rates_come_from_a_ladder) {

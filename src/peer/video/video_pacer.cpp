@@ -83,11 +83,12 @@ void VideoPacer::on_keyframe_request(Instant now) {
   last_keyframe_sent_.reset();
   last_reduction_ = last_increase_ = now;
   fast_start_ = false;
+  const double less = 0.7 * rate();  // than what was too much
   if (increase_enabled_) {
-    estimate_ *= 0.7;
+    estimate_ = less;
   } else {
     ceiling_ = std::max(0.75 * estimate_, least_rate);
-    estimate_ /= 3;
+    estimate_ = std::min(estimate_ / 3, less);
   }
   estimate_ = std::max(estimate_, least_rate);
 }

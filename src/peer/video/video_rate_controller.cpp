@@ -46,7 +46,8 @@ void VideoRateController::note_times(Instant now, const SentPacket& packet, cons
 }
 
 void VideoRateController::note_delivery(double rate) {
-  rate_before_last_ = std::exchange(last_delivered_rate_, rate);
+  std::shift_right(last_rates_.begin(), last_rates_.end(), 1);
+  last_rates_.front() = rate;
   if (delivered_rate_ == 0) {
     delivered_rate_ = rate;
   } else if (rate >= delivered_rate_ || is_steadily_busy()) {
@@ -76,14 +77,14 @@ bool VideoRateController::is_any_overdue(Instant now) const {
 bool VideoRateController::is_busy() const {
   constexpr std::uint64_t some_packets = 3600;
   if (!has_overdue_ || bytes_in_flight() < some_packets) return false;
-  return queue_delay_ > free_path || static_cast<double>(bytes_in_flight()) > 0.15 * estimate_;
+  return loses_much_ || queue_delay_ > free_path || static_cast<double>(bytes_in_flight()) > 0.15 * estimate_;
 }
 
 /// What a full path carries, known from the first reports on. A path that only stands still for a moment makes good for
 /// it before or after.
 double VideoRateController::carried_rate() const {
   if (!is_steadily_busy()) return delivered_rate_;
-  return std::min(delivered_rate_, std::max(last_delivered_rate_, rate_before_last_));
+  return std::min(delivered_rate_, *std::ranges::max_element(last_rates_));
 }
 
 void VideoRateController::on_report(Instant now, const wire::VideoReport& report) {
@@ -104,10 +105,12 @@ void VideoRateController::on_report(Instant now, const wire::VideoReport& report
   // What is on its way will wait too long, though the packets that came did not yet.
   is_filling_ =
       counts_bytes_ && has_overdue_ && queue_delay_ > free_path &&
-      static_cast<double>(bytes_in_flight()) > Seconds(round_trip() + full_path).count() * last_delivered_rate_;
+      static_cast<double>(bytes_in_flight()) > Seconds(round_trip() + full_path).count() * last_rates_.front();
 
+  const bool was_full = std::exchange(was_full_, is_full());
   if (is_full()) {
-    reduce(now);
+    // One report alone may tell of a moment in which nothing moved.
+    if (was_full || loses_much_ || is_steadily_busy()) reduce(now);
   } else if (queue_delay_ <= free_path) {
     grow(now);
   } else {
@@ -120,39 +123,28 @@ void VideoRateController::on_report(Instant now, const wire::VideoReport& report
 
 /// Step by step, but a path that carries clearly less is believed at once.
 void VideoRateController::reduce(Instant now) {
-  const double before = estimate_;
-  double lower = 0.85 * before;
-  if (carried_rate() > 0 && 1.4 * carried_rate() < lower) {
-    lower = 1.4 * carried_rate();
+  const double carried = carried_rate();
+  double lower = 0.85 * estimate_;
+  if (carried > 0 && 1.4 * carried < lower) {
+    lower = 1.4 * carried;
   } else if (!is_over(last_reduction_, now, 1s)) {
     return;
   }
   estimate_ = std::max(least_rate, lower);
-  if (is_steadily_busy()) full_rate_ = delivered_rate_ = carried_rate();
-  const double proven = std::clamp(1.5 * delivered_rate_, least_rate, highest_rate);
-  ceiling_ = std::max(is_steadily_busy() ? estimate_ : before, proven);
-  last_reduction_ = last_ceiling_change_ = now;
+  if (is_steadily_busy()) full_rate_ = delivered_rate_ = carried;
+  last_reduction_ = now;
   grows_fast_ = false;
 }
 
 void VideoRateController::grow(Instant now) {
-  if (!is_over(last_reduction_, now, 2s) || !is_over(last_hold_, now, 1s)) return;
-  // Carrying clearly more than it could before, the path is another one now.
+  // Carrying clearly more than it could before, the path is another one now, or had only stood still.
   if (full_rate_ > 0 && delivered_rate_ > 1.15 * full_rate_) grows_fast_ = true;
-  if (now - last_ceiling_change_ >= 8s && estimate_ >= 0.97 * ceiling_) {
-    ceiling_ = std::min(1.25 * ceiling_, highest_rate);
-    last_ceiling_change_ = now;
-  }
+  if (!grows_fast_ && (!is_over(last_reduction_, now, 2s) || !is_over(last_hold_, now, 1s))) return;
   const double seconds = std::min(Seconds(now - last_update_).count(), 1.0);
-  double most = std::min(highest_rate, std::max(800'000.0, 3 * delivered_rate_));
-  double proven = std::min(delivered_rate_, ceiling_);
-  if (grows_fast_) {
-    proven = std::min(2 * delivered_rate_, highest_rate);  // it was this side that sent no more
-  } else {
-    most = std::min(most, std::max(ceiling_, estimate_));
-  }
-  const double grown = std::min(std::pow(grows_fast_ ? 2.0 : 1.2, seconds) * estimate_, most);
-  estimate_ = std::max({estimate_, grown, proven});
+  const double most = std::max(800'000.0, 3 * delivered_rate_);
+  const double grown = std::min(std::exp2(seconds / (grows_fast_ ? 1 : 4)) * estimate_, most);
+  const double proven = (grows_fast_ ? 2 : 1) * delivered_rate_;  // it may be this side that sent no more
+  estimate_ = std::min(std::max({estimate_, grown, proven}), highest_rate);
 }
 
 void VideoRateController::on_silence(Instant now) {

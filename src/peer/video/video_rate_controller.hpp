@@ -1,6 +1,7 @@
 #pragma once
 
 #include <algorithm>
+#include <array>
 #include <cstddef>
 #include <cstdint>
 #include <deque>
@@ -16,7 +17,7 @@ namespace zelto::peer {
 /// packets begin to wait somewhere on their way, less is sent. All rates are in bytes a second.
 class VideoRateController {
 public:
-  explicit VideoRateController(Instant now) : last_update_(now), last_ceiling_change_(now) {}
+  explicit VideoRateController(Instant now) : last_update_(now) {}
 
   /// Every packet, with its header, in the order of sending.
   void on_packet_sent(Instant now, std::uint16_t sequence, std::size_t bytes);
@@ -62,20 +63,19 @@ private:
   void grow(Instant now);
 
   double estimate_ = 800'000;
-  double ceiling_ = 20'000'000;
   double delivered_rate_ = 0;
-  double last_delivered_rate_ = 0;  // in the time of one report
-  double rate_before_last_ = 0;
-  double full_rate_ = 0;      // when the path was full last
-  bool counts_bytes_ = true;  // the viewer does; else nothing is known of what the path delivers
-  bool was_busy_ = false;     // since the report before
-  bool has_overdue_ = false;  // packets that should have arrived
+  std::array<double, 3> last_rates_{};  // each in the time of one report, the last one first
+  double full_rate_ = 0;                // when the path was full last
+  bool counts_bytes_ = true;            // the viewer does; else nothing is known of what the path delivers
+  bool was_busy_ = false;               // since the report before
+  bool has_overdue_ = false;            // packets that should have arrived
   Duration queue_delay_{};
   bool grows_fast_ = true;
   double expected_lately_ = 0;  // of the packets that the last reports are about, in bytes
   double received_lately_ = 0;
   bool loses_much_ = false;
   bool is_filling_ = false;
+  bool was_full_ = false;  // at the report before
 
   std::deque<SentPacket> sent_;
   std::uint64_t sent_bytes_ = 0;
@@ -87,7 +87,6 @@ private:
 
   std::optional<Instant> last_report_;
   Instant last_update_;
-  Instant last_ceiling_change_;
   std::optional<Instant> last_reduction_;
   std::optional<Instant> last_hold_;
 };
