@@ -314,6 +314,7 @@ public:
   }
 
   double estimate() const { return controller_.estimate(); }
+  double limit() const { return controller_.limit(); }
 
 private:
   static constexpr std::size_t packet = 1000;
@@ -338,6 +339,16 @@ TEST(VideoRateController, follows_lines_that_change) {
     EXPECT_GE(line.estimate(), 200'000);
     line.carry(15s, 2'500'000);
     EXPECT_GE(line.estimate(), 1'250'000);
+  }
+}
+
+/// The next picture is a key frame, and a large one would stand in the way of all others.
+TEST(VideoRateController, knows_at_once_what_a_line_carries_that_fell) {
+  for (const Duration longest_queue : {50ms, 200ms, 1000ms}) {
+    SimulatedLine line(longest_queue);
+    line.carry(10s, 2'500'000);
+    line.carry(200ms, 125'000);
+    EXPECT_LE(line.limit(), 150'000) << longest_queue / 1ms;
   }
 }
 

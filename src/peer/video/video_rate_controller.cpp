@@ -65,7 +65,7 @@ void VideoRateController::note_loss(double expected, double received) {
 
 bool VideoRateController::is_congested() const {
   return counts_bytes_ && (queue_delay_ > full_path || is_filling_) &&
-         static_cast<double>(bytes_in_flight()) > Seconds(full_path).count() * carried_rate();
+         static_cast<double>(bytes_in_flight()) > Seconds(full_path).count() * carried_rate(is_moving_);
 }
 
 /// Else the path had less to carry than it can.
@@ -80,11 +80,11 @@ bool VideoRateController::is_busy() const {
   return loses_much_ || queue_delay_ > free_path || static_cast<double>(bytes_in_flight()) > 0.15 * estimate_;
 }
 
-/// What a full path carries, known from the first reports on. A path that only stands still for a moment makes good for
-/// it before or after.
-double VideoRateController::carried_rate() const {
+/// What a full path carries, known from the first reports on. One alone counts when it is sure: a path that only stands
+/// still for a moment makes good for it before or after.
+double VideoRateController::carried_rate(bool is_sure) const {
   if (!is_steadily_busy()) return delivered_rate_;
-  return std::min(delivered_rate_, *std::ranges::max_element(last_rates_));
+  return std::min(delivered_rate_, is_sure ? last_rates_.front() : *std::ranges::max_element(last_rates_));
 }
 
 void VideoRateController::on_report(Instant now, const wire::VideoReport& report) {
@@ -102,6 +102,7 @@ void VideoRateController::on_report(Instant now, const wire::VideoReport& report
   // The viewer's first report covers the time before the first packet, too.
   const Duration time = std::min(report.since_previous_report, now - sent_.front().when);
   if (counts_bytes_ && time > Duration{}) note_delivery(report.received_bytes / Seconds(time).count());
+  is_moving_ = report.since_previous_report < 130ms && report.since_newest_packet < 30ms;
   // What is on its way will wait too long, though the packets that came did not yet.
   is_filling_ =
       counts_bytes_ && has_overdue_ && queue_delay_ > free_path &&
@@ -123,7 +124,7 @@ void VideoRateController::on_report(Instant now, const wire::VideoReport& report
 
 /// Step by step, but a path that carries clearly less is believed at once.
 void VideoRateController::reduce(Instant now) {
-  const double carried = carried_rate();
+  const double carried = carried_rate(is_moving_ && loses_much_);  // nothing is lost where nothing moves
   double lower = 0.85 * estimate_;
   if (carried > 0 && 1.4 * carried < lower) {
     lower = 1.4 * carried;

@@ -26,7 +26,9 @@ public:
   void on_silence(Instant now);
 
   /// What may be sent: no more than a full path carries.
-  double limit() const { return is_full() && counts_bytes_ ? std::min(estimate_, carried_rate()) : estimate_; }
+  double limit() const {
+    return is_full() && counts_bytes_ ? std::min(estimate_, carried_rate(is_moving_)) : estimate_;
+  }
   double estimate() const { return estimate_; }
   bool has_report() const { return last_report_.has_value(); }
 
@@ -57,8 +59,8 @@ private:
   void note_loss(double expected, double received);
   /// Otherwise it says little about the path that it carries less.
   bool is_busy() const;
-  bool is_steadily_busy() const { return was_busy_ && is_busy(); }
-  double carried_rate() const;
+  bool is_steadily_busy() const { return was_busy_ && (is_busy() || loses_much_); }
+  double carried_rate(bool is_sure) const;
   void reduce(Instant now);
   void grow(Instant now);
 
@@ -69,6 +71,7 @@ private:
   bool counts_bytes_ = true;            // the viewer does; else nothing is known of what the path delivers
   bool was_busy_ = false;               // since the report before
   bool has_overdue_ = false;            // packets that should have arrived
+  bool is_moving_ = false;              // the last report was in time, and packets came just before it
   Duration queue_delay_{};
   bool grows_fast_ = true;
   double expected_lately_ = 0;  // of the packets that the last reports are about, in bytes
