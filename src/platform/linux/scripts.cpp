@@ -88,12 +88,9 @@ done
 is_running && kill -KILL "$ZELTO_UPDATE_PID"
 
 helper=${ZELTO_UPDATE_APP%/*}/zelto-remote-helper
-for program in /proc/[0-9]*/exe; do
-  case $(readlink "$program") in
-    "$helper" | "$helper (deleted)")
-      process=${program%/exe}
-      kill -KILL "${process#/proc/}"
-      ;;
+find /proc/[0-9]*/exe -printf '%h %l\n' | while read -r process program; do
+  case $program in
+    "$helper" | "$helper (deleted)") kill -KILL "${process#/proc/}" ;;
   esac
 done
 sleep 1
