@@ -148,9 +148,11 @@ TEST_F(Interruptions, by_what_nobody_waits_for_any_more_leave_the_others_alone) 
   control("hold_sessions", R"({"milliseconds":60000})");
   viewer.request(front_desk);
   expect(host, "incoming");
+  control("connection_open", R"({"open":false})");
   control("cut", R"({"host":200000002})");  // and the question is forgotten there
-  EXPECT_TRUE(eventually([&] { return viewer.status().message == "Reconnected; the session continues"; }));
   host.decide(true);
+  control("connection_open", R"({"open":true})");
+  EXPECT_TRUE(eventually([&] { return viewer.status().message == "Reconnected; the session continues"; }));
   expect(host, "ready");
   EXPECT_TRUE(other_goes_on());
 

@@ -258,6 +258,16 @@ TEST_F(SessionRoad, a_computer_is_free_again_soon_after_its_viewer_vanished) {
   EXPECT_TRUE(eventually([&] { return control("sessions") == json::Value(0); }));
 }
 
+TEST_F(SessionRoad, a_question_that_a_broken_line_has_swept_away_keeps_nobody_waiting) {
+  for (const char* broken : {R"({"host":200000001})", R"({"host":200000002})"}) {
+    viewer.request(front_desk);
+    expect(host, "incoming");
+    control("cut", broken);
+    for (Computer* computer : {&host, &viewer}) expect(*computer, "ready");
+    EXPECT_TRUE(eventually([&] { return control("sessions") == json::Value(0); })) << "the computer would stay busy";
+  }
+}
+
 TEST_F(SessionRoad, a_viewer_may_try_another_connection_when_only_the_computer_knows_that_the_line_broke) {
   begin_unattended();
   pass(31s);

@@ -12,8 +12,14 @@ void SessionLine::extend_permit(std::uint64_t expires_at, BootInstant now) const
 }
 
 void SessionLine::keep_usable_sessions(BootInstant now) {
-  if (main_session && !keep_peer_session_if_usable(*main_session)) main_session.reset();
-  std::erase_if(further_sessions, [](PeerSessionRecord& record) { return !keep_peer_session_if_usable(record); });
+  const auto is_over = [&](PeerSessionRecord& record) {
+    if (keep_peer_session_if_usable(record)) return false;
+    const bool was_question = !record.consent_at;
+    if (was_question) ended_sessions.push_back({record.session_id(), record.peer_id, now});
+    return true;
+  };
+  if (main_session && is_over(*main_session)) main_session.reset();
+  std::erase_if(further_sessions, is_over);
   kept_since = now;
 }
 

@@ -48,7 +48,7 @@ struct SessionLine {
   /// The computer's ticket holds until then, so its sessions may go on.
   void extend_permit(std::uint64_t expires_at, BootInstant now) const;
 
-  /// Ends what cannot go on without the service.
+  /// Ends what cannot go on without the service, which is told later of the questions that nobody will answer any more.
   void keep_usable_sessions(BootInstant now);
 
   std::vector<Uuid> session_ids() const;
