@@ -54,6 +54,7 @@ struct RegistrationState {
   bool service_renew_again = false;
 
   bool wants_visits = false;                                // while nobody sits here, as the service was told
+  bool has_withdrawn_code = false;                          // a one-time password that nobody here wants
   std::deque<std::vector<std::uint32_t>> presence_queries;  // not answered yet, in their order
 
   // Sessions. The main one and those that this computer asked for belong to the line.

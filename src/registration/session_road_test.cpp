@@ -160,6 +160,21 @@ TEST_F(SessionRoad, a_one_time_password_lets_in_without_a_question) {
   expect(viewer, "active: active");
 }
 
+TEST_F(SessionRoad, a_one_time_password_that_was_turned_off_lets_nobody_in_also_when_the_line_was_dead) {
+  run(session::change_support_code(host.registration.core, true));
+  EXPECT_TRUE(eventually([&] { return host.status().support_code.has_value(); }));
+  const SecretText code = *host.status().support_code;
+  control("stop_reading", R"({"host":200000001})");
+  run(session::change_support_code(host.registration.core, false));
+  control("cut", R"({"host":200000001})");
+  expect(host, "connecting");
+  expect_unattended(host);
+  std::this_thread::sleep_for(100ms);
+  viewer.request(front_desk, code);
+  expect(viewer, "ready");
+  EXPECT_EQ(host.peers->launched, 0);
+}
+
 TEST_F(SessionRoad, a_computer_lets_in_also_when_its_monitor_was_off_at_the_start) {
   const auto seat = std::dynamic_pointer_cast<platform::ScriptedSeat>(host.registration.core.seat);
   const auto monitors = seat->with_script([](auto& script) { return std::exchange(script.outputs, {}); });

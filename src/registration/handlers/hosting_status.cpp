@@ -80,10 +80,12 @@ async::Awaitable<> handle(RegistrationState& state, server::SupportCode message)
     if (has_ended) session::end_one_time_password();
     return session::one_time_password_wanted();
   });
+  bool is_wanted = true;
   co_await state.update([&](EngineSharedState& shared) {
     EngineStatus& status = shared.status;
     // The service cannot open this computer to people whom nobody here wanted to let in.
-    status.code_required = message.required && (status.code_required || was_wanted);
+    is_wanted = status.code_required || was_wanted;
+    status.code_required = message.required && is_wanted;
     if (!status.code_required) message.code.reset();
     status.support_code_expiry.reset();
     if (message.code && message.lifetime_seconds != without_end) {
@@ -91,6 +93,10 @@ async::Awaitable<> handle(RegistrationState& state, server::SupportCode message)
     }
     status.support_code = std::move(message.code);
   });
+  // The person's word may have gone with the line. It is repeated only once, since the service may insist.
+  if (message.required && !is_wanted && !std::exchange(state.has_withdrawn_code, true)) {
+    co_await state.send(wire::client::ClearSupportCode{});
+  }
 }
 
 async::Awaitable<> handle(RegistrationState& state, server::PairingStatus message) {
