@@ -315,6 +315,21 @@ TEST_F(SessionRoad, a_viewer_that_was_sent_away_stays_away_also_when_the_service
   EXPECT_EQ(viewer.peers->launched, 1);
 }
 
+TEST_F(SessionRoad, a_viewer_that_was_sent_away_stays_away_also_when_the_line_to_the_service_was_dead) {
+  begin_unattended();
+  control("stop_reading", R"({"host":200000001})");
+  host.close(*host.status().session);
+  EXPECT_TRUE(eventually([&] { return viewer.status().reconnecting; }));
+  control("cut", R"({"host":200000001})");
+  EXPECT_TRUE(eventually([&] {
+    hurry(host);
+    hurry(viewer);
+    return viewer.status().reconnect_failed;
+  }));
+  expect(host, "ready");
+  EXPECT_EQ(viewer.peers->launched, 1);
+}
+
 TEST_F(SessionRoad, a_computer_that_vanished_is_asked_again_when_the_network_was_gone) {
   begin_unattended();
   pass(300s);  // it has to be looked up anew

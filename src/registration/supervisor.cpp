@@ -126,8 +126,10 @@ private:
     const bool is_fresh = now - line_->kept_since < 30s;
     if (may_go_on && is_fresh && !line_->is_empty() && !line_->permit.stop().is_raised()) return;
     auto ended = std::move(line_->ended_sessions);
+    auto sent_away = std::move(line_->sent_away);
     line_ = std::make_unique<SessionLine>();
     line_->ended_sessions = std::move(ended);
+    line_->sent_away = std::move(sent_away);
   }
 
   Duration choose_delay(Duration registered_for) {

@@ -130,6 +130,8 @@ async::Awaitable<> handle(RegistrationState& state, command::PeerEnded command) 
   const bool comes_back = !was_told && can_come_back(state, *record);
   if (const auto patience = time_for_other_side(*record, command.ending.cause, comes_back)) {
     state.line.ended_sessions.push_back({command.session, record->peer_id, state.now().instant + *patience});
+  } else if (was_told) {
+    co_await end_by_person(state, *record);
   } else {
     co_await stop_session(state, *record);
   }
@@ -153,6 +155,10 @@ async::Awaitable<> close_ended_sessions(RegistrationState& state) {
 
 async::Awaitable<> handle(RegistrationState& state, server::Closed message) {
   const LinkId& session = message.session;
+  // On a line that has been dead meanwhile it may be the word of the viewer.
+  std::erase_if(state.line.sent_away, [&](const auto& one) {
+    return one.session == session && state.ready_at && one.since >= *state.ready_at;
+  });
   PeerSessionRecord* record = state.line.find_connection(session);
   // Whoever has just ended the session here wants no other one.
   const bool can_switch = record != nullptr && record->peer_ticket && !record->is_stopped();

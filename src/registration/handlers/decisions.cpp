@@ -117,7 +117,7 @@ async::Awaitable<> handle(RegistrationState& state, command::SwitchSides command
 async::Awaitable<> handle(RegistrationState& state, command::RemoveColleague command) {
   co_await stop_asking(state, command.session);
   if (PeerSessionRecord* record = state.line.find_session_by_connection(command.session)) {
-    co_await stop_session(state, *record);
+    co_await end_by_person(state, *record);
   }
   co_await end_colleague(state, command.session);
 }

@@ -51,6 +51,16 @@ async::Awaitable<std::optional<Visit>> allow_visit(RegistrationState& state) {
   co_return first ? std::optional(Visit{admission, {*first, true}}) : std::nullopt;
 }
 
+/// Whether somebody here has sent this viewer away just before the line to the service was lost, perhaps with the word
+/// of it. The viewer asks again for a minute then.
+bool is_unwelcome(RegistrationState& state, std::uint32_t viewer) {
+  const BootInstant now = state.now().instant;
+  std::erase_if(state.line.sent_away, [now](const auto& one) { return now - one.since > std::chrono::minutes(2); });
+  return std::ranges::any_of(state.line.sent_away, [&](const auto& one) {
+    return one.viewer == viewer && state.ready_at && one.since < *state.ready_at;
+  });
+}
+
 /// Whether this computer takes such requests at all.
 bool takes_request(const RegistrationState& state, bool is_unattended) {
   const bool is_support_host = std::holds_alternative<mode::SupportHost>(state.registration.mode);
@@ -122,7 +132,7 @@ async::Awaitable<> handle_request(RegistrationState& state, server::Consent requ
   std::optional<Visit> visit;
   if (request.unattended) {
     visit = co_await allow_visit(state);
-    if (!visit) co_return co_await decline(state, request.session);
+    if (!visit || is_unwelcome(state, request.requester_connection)) co_return co_await decline(state, request.session);
     record.admission = visit->admission;
   }
   co_await ask_person(state, std::move(record), request.requester,

@@ -10,6 +10,13 @@ async::Awaitable<> stop_session(RegistrationState& state, PeerSessionRecord& rec
   co_await state.send(wire::client::Close{record.session_id()});
 }
 
+async::Awaitable<> end_by_person(RegistrationState& state, PeerSessionRecord& record) {
+  if (record.is_host && !record.stop_requested) {
+    state.line.sent_away.push_back({record.session_id(), record.peer_connection_id, state.now().instant});
+  }
+  co_await stop_session(state, record);
+}
+
 async::Awaitable<> close_unwanted(RegistrationState& state, Uuid session) {
   const BootInstant now = state.now().instant;
   state.recent_session_ids.remember(session, now);

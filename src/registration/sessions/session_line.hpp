@@ -41,6 +41,14 @@ struct SessionLine {
     BootInstant close_at;
   };
   std::vector<EndedSession> ended_sessions;
+
+  /// Viewers that somebody here has sent away, until the service has told them.
+  struct SentAway {
+    LinkId session;
+    std::uint32_t viewer;
+    BootInstant since;
+  };
+  std::vector<SentAway> sent_away;
   BootInstant kept_since;  // when the connection to the service was lost
 
   bool is_empty() const { return !main_session && further_sessions.empty(); }
