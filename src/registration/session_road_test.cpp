@@ -74,6 +74,15 @@ protected:
     run(disconnect_device(host.registration.core));
   }
 
+  /// Lets the time run until the viewer asks for no session any more.
+  void expect_resignation() {
+    EXPECT_TRUE(eventually([&] {
+      hurry(host);
+      hurry(viewer);
+      return viewer.phases() == "ready" || viewer.status().reconnect_failed;
+    })) << viewer.phases();
+  }
+
   void renew() { viewer.post(session::command::RenewConnection{*host.status().session}); }
 
   Computer host{*this, "Front desk", "max@example.com"};
@@ -328,6 +337,35 @@ TEST_F(SessionRoad, a_viewer_that_was_sent_away_stays_away_also_when_the_line_to
   }));
   expect(host, "ready");
   EXPECT_EQ(viewer.peers->launched, 1);
+}
+
+TEST_F(SessionRoad, a_viewer_that_was_sent_away_stays_away_also_when_the_service_was_not_there) {
+  for (const Duration outage : {0s, 6s, 31s}) {
+    const bool is_told = outage == 0s;  // before it asks for another session
+    const Uuid session = begin_unattended();
+    const int launched = viewer.peers->launched;
+    control("connection_open", R"({"open":false})");
+    control("cut", R"({"host":200000001})");
+    EXPECT_TRUE(eventually([&] { return host.status().reconnecting; }));
+    host.close(*host.status().session);
+    EXPECT_TRUE(eventually([&] { return viewer.status().reconnecting; }));
+    pass(outage);
+    EXPECT_TRUE(is_told || eventually([&] { return control("sessions") == json::Value(0); }));
+    control("connection_open", R"({"open":true})");
+    if (is_told) {
+      EXPECT_TRUE(eventually([&] {
+        hurry(host);
+        return viewer.phases() == "ready";
+      }));
+      continue;  // it may come when its person wants to
+    }
+    expect_resignation();
+    expect(host, "ready");
+    EXPECT_EQ(viewer.peers->launched, launched);
+    viewer.post(session::command::RemoveColleague{session});
+    expect(viewer, "ready");
+    pass(120s);
+  }
 }
 
 TEST_F(SessionRoad, a_computer_that_vanished_is_asked_again_when_the_network_was_gone) {

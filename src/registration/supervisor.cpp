@@ -121,10 +121,9 @@ private:
   /// Begins a new line unless a session in this one can go on for the moment.
   void keep_sessions(bool was_connected, bool is_undisturbed) {
     const BootInstant now = session::moment_of(clock()).instant;
-    if (was_connected) line_->keep_usable_sessions(now);
-    const bool may_go_on = is_undisturbed || !was_connected;
-    const bool is_fresh = now - line_->kept_since < 30s;
-    if (may_go_on && is_fresh && !line_->is_empty() && !line_->permit.stop().is_raised()) return;
+    const bool may_go_on = was_connected ? is_undisturbed : now - line_->kept_since < 30s;
+    if (was_connected || !may_go_on) line_->keep_usable_sessions(now);
+    if (may_go_on && !line_->is_empty() && !line_->permit.stop().is_raised()) return;
     auto ended = std::move(line_->ended_sessions);
     auto sent_away = std::move(line_->sent_away);
     line_ = std::make_unique<SessionLine>();

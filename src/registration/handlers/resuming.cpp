@@ -45,9 +45,11 @@ async::Awaitable<> give_up(RegistrationState& state, LinkId session_id) {
   state.ended_while_held.push_back(held);
 }
 
-/// The service can't be told yet.
+/// The service can't be told yet. Perhaps it does not know the session any more, and its viewer already asks again.
 async::Awaitable<> end_later(RegistrationState& state, LinkId session_id) {
-  state.line.find_connection(session_id)->request_peer_stop();
+  PeerSessionRecord& record = *state.line.find_connection(session_id);
+  state.line.send_away(record, state.line.kept_since);
+  record.request_peer_stop();
   state.ended_while_held.push_back(*find_resumption(state.resumed_sessions, session_id));
   co_await state.update([](EngineSharedState& shared) { shared.status.message = "Ending the session…"; });
 }
@@ -76,6 +78,7 @@ async::Awaitable<> handle(RegistrationState& state, server::Resumed message) {
     const auto& waiting = state.line.ended_sessions;  // until they are due
     if (std::ranges::find(waiting, session, &SessionLine::EndedSession::session) != waiting.end()) co_return;
     co_await state.send(wire::client::Close{session});
+    std::erase_if(state.line.sent_away, [&](const auto& one) { return one.session == session; });  // it is told now
     co_return co_await end_held_session(state, session, "Session ended");
   }
   if (confirmed == 0) co_return;

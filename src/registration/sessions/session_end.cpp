@@ -11,9 +11,7 @@ async::Awaitable<> stop_session(RegistrationState& state, PeerSessionRecord& rec
 }
 
 async::Awaitable<> end_by_person(RegistrationState& state, PeerSessionRecord& record) {
-  if (record.is_host && !record.stop_requested) {
-    state.line.sent_away.push_back({record.session_id(), record.peer_connection_id, state.now().instant});
-  }
+  state.line.send_away(record, state.now().instant);
   co_await stop_session(state, record);
 }
 

@@ -11,9 +11,16 @@ void SessionLine::extend_permit(std::uint64_t expires_at, BootInstant now) const
   permit.set(expires_at, now + std::chrono::seconds(899));
 }
 
+void SessionLine::send_away(const PeerSessionRecord& record, BootInstant now) {
+  if (record.is_host && !record.stop_requested) {
+    sent_away.push_back({record.session_id(), record.peer_connection_id, now});
+  }
+}
+
 void SessionLine::keep_usable_sessions(BootInstant now) {
   const auto is_over = [&](PeerSessionRecord& record) {
     if (keep_peer_session_if_usable(record)) return false;
+    if (record.is_stopped()) send_away(record, now);
     const bool was_question = !record.consent_at;
     if (was_question) ended_sessions.push_back({record.session_id(), record.peer_id, now});
     return true;
