@@ -368,6 +368,25 @@ TEST_F(SessionRoad, a_viewer_that_was_sent_away_stays_away_also_when_the_service
   }
 }
 
+TEST_F(SessionRoad, a_viewer_that_was_sent_away_stays_away_also_when_somebody_else_comes) {
+  Computer colleague{*this, "Pia's laptop", "ada@example.com"};
+  colleague.go_online();
+  expect(colleague, "ready");
+  begin_unattended();
+  control("stop_reading", R"({"host":200000001})");
+  host.close(*host.status().session);
+  EXPECT_TRUE(eventually([&] { return viewer.status().reconnecting; }));
+  pass(6s);
+  control("cut", R"({"host":200000001})");
+  expect(host, "connecting");
+  expect_unattended(host);
+  EXPECT_TRUE(eventually([&] { return control("sessions") == json::Value(0); }));
+  colleague.request(front_desk, {}, true);
+  expect(colleague, "active: active");
+  expect_resignation();
+  EXPECT_EQ(viewer.peers->launched, 1);
+}
+
 TEST_F(SessionRoad, a_computer_that_vanished_is_asked_again_when_the_network_was_gone) {
   begin_unattended();
   pass(300s);  // it has to be looked up anew

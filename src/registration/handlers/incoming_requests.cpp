@@ -132,7 +132,7 @@ async::Awaitable<> handle_request(RegistrationState& state, server::Consent requ
   std::optional<Visit> visit;
   if (request.unattended) {
     visit = co_await allow_visit(state);
-    if (!visit || is_unwelcome(state, request.requester_connection)) co_return co_await decline(state, request.session);
+    if (!visit) co_return co_await decline(state, request.session);
     record.admission = visit->admission;
   }
   co_await ask_person(state, std::move(record), request.requester,
@@ -208,6 +208,7 @@ async::Awaitable<> handle_side_switch(RegistrationState& state, server::Consent 
 async::Awaitable<> handle(RegistrationState& state, server::Consent request) {
   // Said twice, or late: an answer would end the session that it began.
   if (state.knows_session(request.session)) return ignore();
+  if (request.unattended && is_unwelcome(state, request.requester_connection)) return decline(state, request.session);
   if (request.joining) return handle_joining_colleague(state, std::move(request));
   if (request.switched) return handle_side_switch(state, std::move(request));
   if (state.line.main_session) return handle_second_viewer(state, std::move(request));
