@@ -569,6 +569,18 @@ TEST_F(Colleagues, look_after_a_computer_that_nobody_sits_at) {
   }
   EXPECT_TRUE(eventually([&] { return colleagues() == "active "; }));
   EXPECT_TRUE(host.status().colleagues.at(0).control);
+
+  // Whoever is sent away stays away, also when the line to the service was dead.
+  control("stop_reading", R"({"host":200000001})");
+  run(session::remove_colleague(host.registration.core, host.status().colleagues.at(0).session));
+  EXPECT_TRUE(eventually([&] { return colleague.status().reconnecting; }));
+  colleague.registration.core.account->clock.skip(6s);
+  control("cut", R"({"host":200000001})");
+  EXPECT_TRUE(eventually([&] {
+    hurry(colleague);
+    return colleague.phases() == "ready" || colleague.status().reconnect_failed;
+  }));
+  EXPECT_EQ(colleague.peers->launched, 1);
 }
 
 }  // namespace

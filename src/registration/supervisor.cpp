@@ -121,9 +121,10 @@ private:
   /// Begins a new line unless a session in this one can go on for the moment.
   void keep_sessions(bool was_connected, bool is_undisturbed) {
     const BootInstant now = session::moment_of(clock()).instant;
-    const bool may_go_on = was_connected ? is_undisturbed : now - line_->kept_since < 30s;
+    const bool is_kept = was_connected ? is_undisturbed : now - line_->kept_since < 30s;
+    const bool may_go_on = is_kept && !line_->permit.stop().is_raised();
     if (was_connected || !may_go_on) line_->keep_usable_sessions(now);
-    if (may_go_on && !line_->is_empty() && !line_->permit.stop().is_raised()) return;
+    if (may_go_on && !line_->is_empty()) return;
     auto ended = std::move(line_->ended_sessions);
     auto sent_away = std::move(line_->sent_away);
     line_ = std::make_unique<SessionLine>();

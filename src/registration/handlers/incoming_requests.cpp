@@ -52,7 +52,7 @@ async::Awaitable<std::optional<Visit>> allow_visit(RegistrationState& state) {
 }
 
 /// Whether somebody here has sent this viewer away just before the line to the service was lost, perhaps with the word
-/// of it. The viewer asks again for a minute then.
+/// of it, or while there was none. The viewer asks again for a minute then.
 bool is_unwelcome(RegistrationState& state, std::uint32_t viewer) {
   const BootInstant now = state.now().instant;
   std::erase_if(state.line.sent_away, [now](const auto& one) { return now - one.since > std::chrono::minutes(2); });
