@@ -330,11 +330,7 @@ TEST_F(SessionRoad, a_viewer_that_was_sent_away_stays_away_also_when_the_line_to
   host.close(*host.status().session);
   EXPECT_TRUE(eventually([&] { return viewer.status().reconnecting; }));
   control("cut", R"({"host":200000001})");
-  EXPECT_TRUE(eventually([&] {
-    hurry(host);
-    hurry(viewer);
-    return viewer.status().reconnect_failed;
-  }));
+  expect_resignation();
   expect(host, "ready");
   EXPECT_EQ(viewer.peers->launched, 1);
 }
