@@ -77,8 +77,7 @@ protected:
   /// Lets the time run until the viewer asks for no session any more.
   void expect_resignation() {
     EXPECT_TRUE(eventually([&] {
-      hurry(host);
-      hurry(viewer);
+      pass(100ms);
       return viewer.phases() == "ready" || viewer.status().reconnect_failed;
     })) << viewer.phases();
   }
