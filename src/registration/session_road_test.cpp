@@ -363,6 +363,42 @@ TEST_F(SessionRoad, a_viewer_that_was_sent_away_stays_away_also_when_the_service
   }
 }
 
+TEST_F(SessionRoad, a_viewer_that_nobody_sent_away_comes_back_when_the_network_does) {
+  begin_unattended();
+  control("connection_open", R"({"open":false})");
+  control("cut", R"({"host":200000001})");
+  EXPECT_TRUE(eventually([&] { return host.status().reconnecting; }));
+  host.peers->break_connections();
+  viewer.peers->break_connections();
+  EXPECT_TRUE(eventually([&] { return viewer.status().reconnecting; }));
+  pass(31s);
+  expect(host, "connecting");
+  control("connection_open", R"({"open":true})");
+  EXPECT_TRUE(eventually([&] {
+    pass(100ms);
+    return host.phases() == "active" && viewer.phases() == "active: active";
+  })) << viewer.phases()
+      << ", " << viewer.status().message;
+}
+
+TEST_F(SessionRoad, a_viewer_comes_back_also_when_the_service_was_away_as_the_line_broke) {
+  begin_unattended();
+  control("connection_open", R"({"open":false})");
+  control("cut", R"({"host":200000001})");
+  EXPECT_TRUE(eventually([&] { return host.status().reconnecting; }));
+  control("connection_open", R"({"open":true})");
+  host.peers->break_connections();
+  EXPECT_TRUE(eventually([&] {
+    if (host.status().reconnecting) host.registration.core.account->clock.skip(100ms);
+    return viewer.status().reconnecting;
+  })) << viewer.status().message;
+  EXPECT_TRUE(eventually([&] {
+    pass(100ms);
+    return host.phases() == "active" && viewer.phases() == "active: active";
+  })) << viewer.phases()
+      << ", " << viewer.status().message;
+}
+
 TEST_F(SessionRoad, a_viewer_that_was_sent_away_stays_away_also_when_somebody_else_comes) {
   Computer colleague{*this, "Pia's laptop", "ada@example.com"};
   colleague.go_online();

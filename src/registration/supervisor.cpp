@@ -185,8 +185,17 @@ private:
     for (const auto& failure : {media, files}) {
       if (failure) log(failure->what());
     }
-    while (commands_.try_take().value_or(std::nullopt)) {
+    // Whose connection ended by itself was not sent away by somebody here.
+    std::vector<wire::LinkId> ended;
+    bool has_wish = false;
+    while (const auto command = commands_.try_take().value_or(std::nullopt)) {
+      has_wish |= std::holds_alternative<session::command::RemoveColleague>(*command);
+      const auto* end = std::get_if<session::command::PeerEnded>(&*command);
+      if (end != nullptr && end->ending.cause != session::Ending::Cause::told) ended.push_back(end->session);
     }
+    if (has_wish) co_return;
+    std::erase_if(line_->sent_away,
+                  [&](const auto& one) { return std::ranges::find(ended, one.session) != ended.end(); });
   }
 
   async::Awaitable<bool> update(std::function<void(EngineSharedState&)> change) {

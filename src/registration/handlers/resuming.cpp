@@ -45,6 +45,14 @@ async::Awaitable<> give_up(RegistrationState& state, LinkId session_id) {
   state.ended_while_held.push_back(held);
 }
 
+/// Its connection has ended, which counts as it always does.
+async::Awaitable<> let_go(RegistrationState& state, LinkId session_id) {
+  const auto held = find_resumption(state.resumed_sessions, session_id);
+  state.ended_while_held.push_back(*held);
+  state.resumed_sessions.erase(held);
+  co_await state.update([&](EngineSharedState& shared) { shared.status.reconnecting = is_reconnecting(state); });
+}
+
 /// The service can't be told yet. Perhaps it does not know the session any more, and its viewer already asks again.
 async::Awaitable<> end_later(RegistrationState& state, LinkId session_id) {
   PeerSessionRecord& record = *state.line.find_connection(session_id);
@@ -58,14 +66,18 @@ async::Awaitable<> end_later(RegistrationState& state, LinkId session_id) {
 
 async::Awaitable<bool> handle_held_command(RegistrationState& state, const session::RegistrationCommand& command) {
   const auto named = session_of(command);
-  const auto session = named ? find_held(state, *named) : std::nullopt;
-  if (!session) co_return false;
+  const auto held = named ? find_held(state, *named) : std::nullopt;
+  if (!held) co_return false;
   // The connection before has ended, as it should once the present one has taken over.
-  if (std::holds_alternative<command::PeerEnded>(command) && *named != *session) co_return false;
+  if (std::holds_alternative<command::PeerEnded>(command) && *named != *held) co_return false;
   if (std::holds_alternative<command::RemoveColleague>(command)) {
-    co_await end_later(state, *session);
-  } else if (std::holds_alternative<command::PeerEnded>(command)) {
-    co_await give_up(state, *session);
+    co_await end_later(state, *held);
+  } else if (const auto* ended = std::get_if<command::PeerEnded>(&command)) {
+    if (state.line.find_connection(*held)->is_host && ended->ending.cause == session::Ending::Cause::broken) {
+      co_await let_go(state, *held);
+      co_return false;
+    }
+    co_await give_up(state, *held);
   }
   co_return true;
 }
