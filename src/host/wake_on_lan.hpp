@@ -4,8 +4,8 @@
 
 namespace zelto::host {
 
-/// Wakes a sleeping computer of the local network by the address of its network adapter. Blocks; fails with an
-/// `EngineError`.
+/// Wakes a sleeping computer of any network that this one is in, by the address of its network adapter. Blocks; fails
+/// with an `EngineError`.
 void send_wake_on_lan(std::string_view address);
 
 }  // namespace zelto::host

@@ -72,7 +72,8 @@ TEST_F(TwoApplications, wake_a_third_computer) {
     };
     if (wake() != "The wake signal could not be sent") return 2;
     if (std::system("ip link add here type veth peer name there && ip link set here up && ip link set there up && "
-                    "ip address add 10.9.8.1/24 dev here && ip route add default via 10.9.8.2") != 0) {
+                    "ip address add 10.9.8.1/24 dev here && ip link add vpn type veth peer name far && "
+                    "ip link set vpn up && ip link set far up && ip route add default dev vpn") != 0) {
       return 3;
     }
     const int there = socket(AF_PACKET, SOCK_DGRAM, htons(ETH_P_IP));
