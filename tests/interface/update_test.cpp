@@ -58,6 +58,7 @@ mv "$ZELTO_UPDATE_APP.new" "$ZELTO_UPDATE_APP"
                                       "installer started [0-9]{13}\n"
                                       "installer exit 3 [0-9]{13}\n"
                                       "app started [0-9]{13}\n"));
+    EXPECT_THAT(names_in(home_ / "cache/Zelto Remote/zelto-remote-updates/2.3.0"), testing::IsEmpty());
   }
 };
 

@@ -98,6 +98,7 @@ sleep 1
 log 'installer started'
 "$ZELTO_UPDATE_FILE" /S
 log "installer exit $?"
+rm -f "$ZELTO_UPDATE_FILE" # or each release would stay on the disk
 cd "$ZELTO_UPDATE_FOLDER"
 called=$0 # perhaps a link, which leads to the new release wherever that is
 [ -x "$called" ] || called=$ZELTO_UPDATE_APP
