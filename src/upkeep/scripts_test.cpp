@@ -93,6 +93,18 @@ TEST_F(Scripts, health_is_read_also_when_the_computer_tells_little) {
   EXPECT_EQ(little.disk_total_gb, 0u);
 }
 
+TEST_F(Scripts, health_names_who_sits_there) {
+  add_program("id", "[ $1 = -u ] && echo $ID || echo runner");
+  add_program("loginctl", R"(case "$*" in *ActiveSession) echo 7;; *" 7 -P Class") echo $CLASS;; *) echo max;; esac)");
+  const std::tuple<const char*, const char*, const char*> cases[] = {
+      {"1000", "user", "runner"}, {"0", "user", "max"}, {"0", "greeter", ""}};
+  for (const auto& [id, session_class, user] : cases) {
+    ::setenv("ID", id, 1);
+    ::setenv("CLASS", session_class, 1);
+    EXPECT_EQ(collect_device_health().user, user) << id << session_class;
+  }
+}
+
 TEST(DeviceHealthText, one_wrong_member_refuses_all) {
   EXPECT_EQ(decode_device_health(R"({"name":"a","other":null} )").name, "a");
   for (const char* text :

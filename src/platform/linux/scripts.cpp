@@ -46,6 +46,13 @@ text() {
 number() {
   printf '"%s":%s,' "$1" "${2:-0}"
 }
+person() { # who sits there; the host of the sign-in screen runs as root
+  if session=$([ "$(id -u)" = 0 ] && timeout 3 loginctl show-seat seat0 -P ActiveSession); then
+    [ "$(loginctl show-session "$session" -P Class)" = user ] && loginctl show-session "$session" -P Name
+  else
+    id -un
+  fi
+}
 gigabytes='{ printf "%.0f", $1 / 1048576 }'
 disk=$(df -Pk / | tail -n 1)
 boot=$(awk '$1 == "btime" { print $2 }' /proc/stat)
@@ -58,7 +65,7 @@ text cpu "$(sed -n 's/^model name[^:]*://p' /proc/cpuinfo | head -n 1)"
 number ram_gb "$(awk '$1 == "MemTotal:" { print $2 }' /proc/meminfo | awk "$gigabytes")"
 number disk_free_gb "$(echo "$disk" | awk '{ print $4 }' | awk "$gigabytes")"
 number disk_total_gb "$(echo "$disk" | awk '{ print $2 }' | awk "$gigabytes")"
-text user "$(id -un)"
+text user "$(person)"
 text last_boot "$([ -n "$boot" ] && date -d "@$boot" '+%Y-%m-%d %H:%M')"
 if [ -e /run/reboot-required ]; then pending=true; else pending=false; fi
 printf '"pending_reboot":%s}' $pending
