@@ -65,7 +65,7 @@ async::Awaitable<> admit_unattended(RegistrationState& state, PeerSessionRecord 
 async::Awaitable<> handle_joining_colleague(RegistrationState& state, server::Consent request) {
   const wire::Joining& joining = *request.joining;
   const PeerSessionRecord* main = running_session(state);
-  const bool is_invited = main != nullptr && main->peer_id == joining.session &&
+  const bool is_invited = main != nullptr && main->is_called(joining.session) &&
                           main->peer_connection_id == joining.inviter_connection &&
                           request.requester_connection != joining.inviter_connection;
   const bool is_taken = request.unattended || state.device.ticket.version != wire::startup_host_ticket;

@@ -180,7 +180,11 @@ TEST_F(IncomingRequests, may_come_from_colleagues) {
   EXPECT_EQ(join([](auto& asked) { asked.requester = {}; }), no);
   EXPECT_EQ(join([](auto& asked) { asked.unattended = true; }), no);
   EXPECT_EQ(join([](auto& asked) { asked.joining.reset(); }), no) << "a second technician";
-  EXPECT_EQ(join([](auto&) {}), "asks the person");
+  main.link.session_id = LinkId::random();  // the session has been renewed, and either id may name it
+  for (const Uuid& session : {main.peer_id, Uuid(main.session_id())}) {
+    state.colleague_sessions.clear();
+    EXPECT_EQ(join([&](auto& asked) { asked.joining->session = session; }), "asks the person");
+  }
   EXPECT_EQ(join([](auto&) {}), no) << "is here already";
 
   // The oldest question is shown until it is answered.
