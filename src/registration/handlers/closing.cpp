@@ -25,7 +25,8 @@ using wire::CloseReason;
 /// Whether the session may come back without a person there who agrees.
 bool can_come_back(const RegistrationState& state, const PeerSessionRecord& record) {
   const bool was_sent_away = record.renewal_closed_at && state.now().instant - *record.renewal_closed_at < 10s;
-  if (record.is_host || record.stop_requested || was_sent_away) return false;
+  // Into a colleague's session leads only an invitation.
+  if (record.is_host || record.is_colleague || record.stop_requested || was_sent_away) return false;
   const auto remembered = state.line.remembered_codes.find(record.peer_connection_id);
   return remembered != state.line.remembered_codes.end() && (remembered->second.code || remembered->second.unattended);
 }

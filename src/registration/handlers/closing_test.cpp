@@ -70,6 +70,7 @@ TEST_F(Closing, means_what_the_reason_and_the_session_say) {
   const auto identified = [](Record& record) { record.peer_ticket.emplace(); };
   const auto stopped = [](Record& record) { record.request_peer_stop(); };
   const auto both = [](auto one, auto other) { return [=](Record& record) { one(record), other(record); }; };
+  const auto beside_colleague = [](Record& record) { record.is_colleague = true; };
   const auto away_for = [&](Duration time) {
     return [&, time](Record& record) {
       unattended(record);
@@ -92,6 +93,9 @@ TEST_F(Closing, means_what_the_reason_and_the_session_say) {
       {"the picture, too", false, both(attended, without_picture), CloseReason::disconnected,
        "Session closed: Disconnected"},
       {"the picture, too", false, both(unattended, without_picture), CloseReason::disconnected, asks_again},
+      {"the picture, too, of a session that was joined", false,
+       both(unattended, both(without_picture, beside_colleague)), CloseReason::disconnected,
+       "Session closed: Disconnected"},
       {"the picture, and then the host says so", false, both(unattended, without_picture), CloseReason::requested,
        asks_again},
       {"ended by the host's person", false, unattended, CloseReason::requested, "Session closed: Requested"},
