@@ -579,6 +579,10 @@ TEST_F(Colleagues, watch_a_session_when_the_person_agrees) {
   EXPECT_TRUE(eventually([&] { return colleagues() == "active "; }));
   EXPECT_FALSE(host.status().colleagues.at(0).control);
   EXPECT_TRUE(colleague.status().sessions.at(0).joined_session);
+  run(session::request_side_switch(viewer.registration.core, session));
+  EXPECT_TRUE(eventually([&] {
+    return viewer.status().message == "Sides cannot be switched while a colleague is connected";
+  })) << viewer.status().message;
 
   run(session::remove_colleague(host.registration.core, host.status().colleagues.at(0).session));
   expect(colleague, "ready");

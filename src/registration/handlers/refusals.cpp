@@ -150,8 +150,13 @@ async::Awaitable<> handle(RegistrationState& state, server::Error message) {
     co_await state.update([&](EngineSharedState& shared) { shared.status.invite_message = text_for_invitation(code); });
     co_return;
   }
-  if (std::exchange(state.pending_switch, std::nullopt)) {
-    co_await state.update([&](EngineSharedState& shared) { shared.status.message = text_for_side_switch(code); });
+  if (const auto asked = std::exchange(state.pending_switch, std::nullopt)) {
+    const PeerSessionRecord* record = state.line.find_session_by_connection(asked->session);
+    co_await state.update([&](EngineSharedState& shared) {
+      shared.status.message = text_for_side_switch(code);
+      const auto place = record != nullptr ? shared.find_session(record->peer_id) : std::nullopt;
+      if (place) place->view.message = shared.status.message;
+    });
     co_return;
   }
   if (is_outdated(state, code) || co_await forget_early_lease(state) || state.transports.take_refusal()) co_return;
