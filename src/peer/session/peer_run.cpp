@@ -72,6 +72,11 @@ async::Awaitable<> supervise(PeerLink& link) {
 async::Awaitable<std::shared_ptr<PeerLink>> begin(PeerSessionStart start, std::optional<PreparedTransport> prepared) {
   const async::Executor executor = co_await boost::asio::this_coro::executor;
   const bool relay_only = relay_only_enabled(start.force_relay, co_await async::blocking(account::relay_only_pref));
+  // Made before the person hid the addresses of this computer, it would tell them.
+  if (prepared && relay_only && !prepared->transport.relay_only) {
+    co_await async::within(5s, close_peer_transport(prepared->transport));
+    prepared.reset();
+  }
   std::optional<ViewerOffer> offer;
   if (prepared) offer.emplace(std::move(prepared->control_channel), std::move(prepared->local_offer));
   PeerTransport transport = prepared ? std::move(prepared->transport)

@@ -254,6 +254,15 @@ TEST(PeerSession, begins_at_once_on_a_prepared_transport) {
   EXPECT_FALSE(ends.viewer.flags.done.is_raised());
 }
 
+TEST(PeerSession, tells_no_address_that_was_hidden_after_its_transport_was_prepared) {
+  PlayedSession session;
+  session.prepare();
+  account::set_relay_only_pref(true);
+  auto viewer = session.connect_alone(session.viewer);
+  EXPECT_EQ(session.reason_of_end(viewer), "Cannot create the native WebRTC transport") << "there are no relays";
+  account::set_relay_only_pref(false);
+}
+
 TEST(PeerSession, logs_when_its_pictures_began) {
   for (const bool begin_late : {false, true}) {
     if (begin_late) ::setenv("ZELTO_NO_EARLYPIC", "", 1);
