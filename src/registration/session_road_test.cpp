@@ -249,9 +249,9 @@ TEST_F(SessionRoad, a_computer_that_vanished_is_asked_again) {
   pass(60s);
   EXPECT_TRUE(eventually([&] { return viewer.status().reconnect_failed; }));
   EXPECT_EQ(viewer.status().sessions.at(0).message, "Could not reconnect");
-  host.go_online();
-  expect_unattended(host);
   run(session::ask_again(viewer.registration.core, session));
+  EXPECT_TRUE(eventually([&] { return !viewer.status().sessions.at(0).reconnect_failed; }));
+  host.go_online();
   expect(viewer, "active: active");
 }
 

@@ -101,7 +101,7 @@ async::Awaitable<bool> queue_ask_again(RegistrationState& state, Uuid entry) {
     if (now - since >= std::chrono::seconds(60)) since = now;
 
     shared.status.reconnecting = found->reconnecting = true;
-    shared.status.reconnect_failed = false;
+    shared.status.reconnect_failed = found->reconnect_failed = false;
     found->phase = Phase::outgoing;
     found->message = "Reconnecting… the computer went away; asking again";
     is_queued = true;
