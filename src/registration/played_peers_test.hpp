@@ -101,6 +101,7 @@ private:
                                     [](const session::SessionPlace& session) {
                                       session.view.phase = session::Phase::active;
                                       session.view.message = "Connected";
+                                      session.view.received = 1;
                                       session.view.peer_features = {"join", "switch"};
                                     });
     auto ready = co_await async::race(start->flags.stop, start->session->ended(), failures.broken, failures.given_up,

@@ -100,6 +100,7 @@ TEST_F(SessionRoad, one_asks_and_the_other_agrees) {
   EXPECT_EQ(viewer.status().sessions[0].consent, host.status().consent);
   viewer.close(session);
   expect_closed();
+  EXPECT_FALSE(viewer.status().last_refusal) << "nobody has refused anything";
 
   begin();
   host.close(host.status().session.value());

@@ -47,7 +47,9 @@ void show_requested_session(EngineSharedState& shared, const PeerSessionRecord& 
 async::Awaitable<> fail_outgoing_session(const Registration& registration, Uuid id, std::string message) {
   co_await update_engine_status(registration.core, registration.generation, [&](EngineSharedState& shared) {
     if (auto entry = remove_session_entry(shared.sessions, id)) {
-      if (entry->phase != Phase::active) shared.status.last_refusal = {entry->peer, message, unix_seconds()};
+      // Whoever ends a running session here is refused nothing.
+      const bool has_run = entry->phase == Phase::active || (entry->ended && entry->received > 0);
+      if (!has_run) shared.status.last_refusal = {entry->peer, message, unix_seconds()};
       close_session_entry(*entry, message);
     }
     if (shared.status.phase == Phase::ready && !shared.status.session) shared.status.message = message;
