@@ -48,8 +48,13 @@ public:
     if (!state_) return;
     std::vector<LinkId> unwanted;
     if (state_->registration.stopping.is_raised()) {
-      // The service would wait for this computer to come back, and so would those whom it asked.
+      // The service would wait for this computer to come back, and so would those whom it asked, or who ask it.
       for (const PeerSessionRecord& record : state_->line.further_sessions) unwanted.push_back(record.session_id());
+      const auto& main = state_->line.main_session;
+      if (main && main->consent == Consent::asking) unwanted.push_back(main->session_id());
+      for (const PeerSessionRecord& colleague : state_->colleague_sessions) {
+        if (colleague.consent == Consent::asking) unwanted.push_back(colleague.session_id());
+      }
     }
     async::spawn(executor_, take_leave(std::move(state_->connection), std::move(unwanted),
                                        state_->registration.core.unfinished.begin()))

@@ -595,6 +595,12 @@ TEST_F(Colleagues, watch_a_session_when_the_person_agrees) {
   viewer.close(session);
   expect(colleague, "ready");
   expect(host, "ready");
+
+  begin();
+  invite(true);
+  EXPECT_TRUE(eventually([&] { return host.status().join_request.has_value(); }));
+  run(disconnect_device(host.registration.core));
+  expect(colleague, "ready");
 }
 
 TEST_F(Colleagues, look_after_a_computer_that_nobody_sits_at) {

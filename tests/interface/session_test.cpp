@@ -46,6 +46,13 @@ TEST_F(Session, is_not_awaited_any_more_when_the_viewer_quits) {
   host_.reach("ready");
 }
 
+TEST_F(Session, is_not_awaited_any_more_when_the_host_goes_offline_instead_of_answering) {
+  viewer_.call("remote_request", json::object({{"host", host_.number()}}));
+  host_.reach("incoming");
+  host_.call("remote_disconnect");
+  viewer_.reach("ready");
+}
+
 TEST_F(Session, one_person_types_on_the_computer_of_another) {
   platform::WatcherWindow window(screen_.display());
   const std::string session = agree_to_session(viewer_, host_).id;
