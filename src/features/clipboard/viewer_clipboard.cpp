@@ -175,6 +175,7 @@ public:
                   : "The remote clipboard is unavailable or exceeds the plain-text limit");
     if (auto* const received = std::get_if<Content>(&*answered)) {
       if (received->digest == in_both) co_return;
+      require(connection_.may_continue(), "The session stopped before clipboard replacement");
       co_await async::blocking([seat = connection_.core.seat, payload = std::move(received->payload)]() mutable {
         place_received_clipboard(*seat, std::move(payload));
       });
