@@ -8,6 +8,7 @@
 
 #include "base/error.hpp"
 #include "platform/scripted/virtual_server.hpp"
+#include "platform/scripted/watcher_window.hpp"
 #include "support/local_services.hpp"
 #include "support/signed_in_computer.hpp"
 #include "support/test_home.hpp"
@@ -142,6 +143,16 @@ TEST_F(SessionRoad, leads_from_one_application_to_the_other) {
   const json::Value question = wait_for(workshop, "join_request")["session"];
   ask(workshop, "remote_decide_join", json::object({{"session", question}, {"accept", true}, {"control", false}}));
   expect(tablet, "active: active");
+
+  tell("The two cannot change places now, and the laptop can read why though the workshop's screen changes");
+  ask_about(laptop, "remote_switch_sides", session);
+  expect_message(laptop, "Sides cannot be switched");
+  const json::Value received = laptop.computer->status()["received"];
+  platform::WatcherWindow window(workshop_screen_.display());
+  for (int look = 0; look < 200 && laptop.computer->status()["received"] == received; ++look) {
+    std::this_thread::sleep_for(10ms);
+  }
+  expect_message(laptop, "Sides cannot be switched");
 
   tell("The tablet has seen enough");
   ask_about(tablet, "remote_close", wait_for(tablet, "sessions").array()->front()["id"]);

@@ -12,7 +12,8 @@ inline async::Awaitable<> show_active(const session::LiveConnection& connection,
                                       std::uint64_t pictures = 0) {
   co_await connection.update([&](const session::SessionPlace& session) {
     session.view.phase = session::Phase::active;
-    session.view.message = message;
+    const bool has_news = session.watched != nullptr && SteadyClock::now() < session.watched->message_stays_until;
+    if (!has_news) session.view.message = message;
     session.view.peer_features = connection.peer_capabilities;
     session.view.control_pending = !session.view.control_known;
     session.view.received = pictures;

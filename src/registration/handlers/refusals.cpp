@@ -155,7 +155,9 @@ async::Awaitable<> handle(RegistrationState& state, server::Error message) {
     co_await state.update([&](EngineSharedState& shared) {
       shared.status.message = text_for_side_switch(code);
       const auto place = record != nullptr ? shared.find_session(record->peer_id) : std::nullopt;
-      if (place) place->view.message = shared.status.message;
+      if (!place) return;
+      place->view.message = shared.status.message;
+      if (place->watched != nullptr) place->watched->message_stays_until = SteadyClock::now() + 5s;
     });
     co_return;
   }

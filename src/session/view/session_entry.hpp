@@ -17,6 +17,7 @@ struct SessionEntry : SessionSnapshot {
   SessionLink link;
   std::shared_ptr<VideoDeliveryState> video = std::make_shared<VideoDeliveryState>();
   bool ended = false;
+  Instant message_stays_until;  // though pictures come
 };
 
 /// Whether the session runs and its media connection with it.
