@@ -88,7 +88,7 @@ ZELTO_EXPORT int32_t zelto_engine_info(const ZeltoEngine* engine, char** result)
  *     {"kind":"text","text":"Hello"}
  *     {"kind":"release_all"}                               lets go of every key and button
  *     {"kind":"select_display","index":1}
- *     {"kind":"action","name":"lock"}                      one of the host's actions
+ *     {"kind":"action","name":"lock"}                      one of the host's actions, see docs/commands.md
  *     {"kind":"action","name":"voice:on"}                  the two people talk to each other; "voice:off" ends that
  *     {"kind":"action","name":"sound:off"}                 what the host plays is not heard here; "sound:on" again
  *
