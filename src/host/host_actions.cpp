@@ -2,6 +2,7 @@
 
 #include <fmt/format.h>
 
+#include <algorithm>
 #include <chrono>
 #include <cstdio>
 #include <utility>
@@ -10,6 +11,7 @@
 #include "host/signin_screen.hpp"
 #include "host/wake_on_lan.hpp"
 #include "platform/message.hpp"
+#include "session/requests/meeting_room.hpp"
 
 namespace zelto::host {
 namespace {
@@ -36,6 +38,17 @@ void restart(platform::Seat& seat) {
 std::vector<std::string> known_host_actions() {
   return {"sas",     "restart", "sound",   "wol",  "quality", "voice",
           "privacy", "block",   "pointer", "lock", "lockend", "meet"};
+}
+
+bool is_proper_host_action(std::string_view action) {
+  constexpr std::size_t longest_action = 40;
+  constexpr std::string_view with_argument[] = {"wol",     "sound",   "voice", "quality",
+                                                "pointer", "privacy", "block", "lockend"};
+  if (action.size() > longest_action || !is_valid_utf8(action)) return false;
+  const std::size_t colon = action.find(':');
+  const std::string_view word = action.substr(0, colon);
+  if (word == "meet") return colon != action.npos && session::is_meeting_room_code(action.substr(colon + 1));
+  return colon == action.npos || std::ranges::find(with_argument, word) != std::end(with_argument);
 }
 
 std::vector<std::string> supported_host_actions() {

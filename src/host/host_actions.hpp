@@ -3,6 +3,7 @@
 #include <functional>
 #include <memory>
 #include <string>
+#include <string_view>
 #include <vector>
 
 #include "host/host_switches.hpp"
@@ -12,6 +13,9 @@ namespace zelto::host {
 
 /// What a viewer may ask a computer to do besides input, by the words of the session's protocol.
 std::vector<std::string> known_host_actions();
+
+/// Whether the text of an action has a form that hosts understand. They end the connection over any other.
+bool is_proper_host_action(std::string_view action);
 
 /// Those that this computer offers now. Blocks.
 std::vector<std::string> supported_host_actions();

@@ -6,10 +6,8 @@
 #include <optional>
 
 #include "async/owner_thread.hpp"
-#include "base/text.hpp"
 #include "host/host_actions.hpp"
 #include "session/connection/viewer_choices.hpp"
-#include "session/requests/meeting_room.hpp"
 
 namespace zelto::host {
 namespace {
@@ -19,11 +17,7 @@ using session::ViewerChoices;
 
 constexpr std::string_view display_selection = "zelto-display-select-v1";
 constexpr std::string_view action_prefix = "zelto-action-v1:";
-constexpr std::size_t longest_action = 40;
 constexpr std::size_t most_waiting_rooms = 4;
-
-constexpr std::string_view with_argument[] = {"wol",     "sound",   "voice", "quality", "meet",
-                                              "pointer", "privacy", "block", "lockend"};
 
 struct Action {
   std::string word;
@@ -80,8 +74,7 @@ public:
     if (word == "quality") {
       set_quality(argument.value_or("auto"));
     } else if (word == "meet") {
-      require(argument && session::is_meeting_room_code(*argument), invalid);
-      rooms_.send_over_oldest(*argument);
+      rooms_.send_over_oldest(argument.value());
     } else if (word == "pointer") {
       choices_->pointer.set(read_place(argument.value_or("")));
     } else if (word == "sound") {
@@ -94,18 +87,13 @@ public:
   }
 
 private:
-  static constexpr std::string_view invalid = "Invalid host action";
-
   Action read(std::string_view text) const {
     const std::size_t colon = text.find(':');
     Action action{.word = std::string(text.substr(0, colon)), .argument = {}};
     if (colon != text.npos) action.argument = text.substr(colon + 1);
     const bool may_ask = control_ || action.word == "quality";
     const bool is_offered = std::ranges::find(offered_, action.word) != offered_.end();
-    const bool has_right_form =
-        is_valid_utf8(text) && text.size() <= longest_action &&
-        (!action.argument || std::ranges::find(with_argument, action.word) != std::end(with_argument));
-    require(may_ask && is_offered && has_right_form, invalid);
+    require(may_ask && is_offered && is_proper_host_action(text), "Invalid host action");
     return action;
   }
 

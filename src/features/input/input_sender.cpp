@@ -8,6 +8,7 @@
 
 #include "base/overloaded.hpp"
 #include "features/input/unanswered_input.hpp"
+#include "host/host_actions.hpp"
 #include "session/connection/connection_turns.hpp"
 #include "session/connection/viewer_choices.hpp"
 #include "session/requests/input_delivery.hpp"
@@ -23,7 +24,6 @@ namespace input = wire::input;
 
 constexpr std::size_t most_waiting_requests = 256;
 constexpr std::size_t most_unanswered_packets = 64;
-constexpr std::size_t longest_action = 40;
 
 /// What the application wants sent. It waits here while one connection takes over from another. A part of the session.
 class InputLine : public session::ConnectionTurns {
@@ -186,7 +186,7 @@ private:
   bool may_ask_for(std::string_view action) const {
     const std::string_view word = action.substr(0, action.find(':'));
     const auto& offered = connection_.host_actions;
-    return action.size() <= longest_action && (word == "quality" || connection_.grant.control) &&
+    return host::is_proper_host_action(action) && (word == "quality" || connection_.grant.control) &&
            std::ranges::find(offered, word) != offered.end();
   }
 

@@ -197,7 +197,9 @@ TEST_F(RemoteHands, see_what_the_pointer_is_for) {
 TEST_F(RemoteHands, ask_for_what_the_host_offers) {
   connect();
   EXPECT_EQ(give(input::Action{"meet:ab12-cd34-ef56"}), "posted");
-  EXPECT_EQ(give(input::Action{"dance"}), "This action is not available on the remote computer");
+  for (const char* const action : {"dance", "lock:now", "meet:AB12-cd34-ef56", "meet"}) {
+    EXPECT_EQ(give(input::Action{action}), "This action is not available on the remote computer") << action;
+  }
   std::optional<std::pair<Uuid, std::string>> offer;
   for (int i = 0; i < 100 && !offer; ++i) {
     std::this_thread::sleep_for(50ms);
