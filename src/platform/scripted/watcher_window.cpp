@@ -35,11 +35,14 @@ struct WatcherWindow::Client {
     xkb_context_unref(context);
   }
 
+  /// A server that has just ended tells no new one.
   void read_layout() {
+    const std::int32_t device = xkb_x11_get_core_keyboard_device_id(*x);
+    xkb_keymap* const present = xkb_x11_keymap_new_from_device(context, *x, device, XKB_KEYMAP_COMPILE_NO_FLAGS);
+    if (present == nullptr) return;
     xkb_state_unref(state);
     xkb_keymap_unref(keymap);
-    const std::int32_t device = xkb_x11_get_core_keyboard_device_id(*x);
-    keymap = xkb_x11_keymap_new_from_device(context, *x, device, XKB_KEYMAP_COMPILE_NO_FLAGS);
+    keymap = present;
     state = xkb_state_new(keymap);
   }
 
