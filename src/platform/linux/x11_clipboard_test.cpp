@@ -55,8 +55,8 @@ TEST(X11Clipboard, HandsTextsToOtherPrograms) {
 
 TEST(X11Clipboard, GivesAlsoTextsThatProgramsReadFromOldFiles) {
   const VirtualServer server;
-  const std::string copy =
-      "printf 'Gr\\366\\337e' | timeout 60 xclip -display " + server.display() + " -selection clipboard -t UTF8_STRING";
+  const std::string copy = "printf 'file:///Gr\\366\\337e' | timeout 60 xclip -display " + server.display() +
+                           " -selection clipboard -t UTF8_STRING";
   ASSERT_EQ(std::system(copy.c_str()), 0);
   const auto seat = x11_seat(server.display());
   auto text = seat->clipboard().text();
@@ -64,7 +64,8 @@ TEST(X11Clipboard, GivesAlsoTextsThatProgramsReadFromOldFiles) {
     std::this_thread::sleep_for(std::chrono::milliseconds(10));
     text = seat->clipboard().text();
   }
-  EXPECT_EQ(text.value(), "Gr\uFFFD\uFFFDe");
+  EXPECT_EQ(text.value(), "file:///Gr\uFFFD\uFFFDe");
+  EXPECT_FALSE(seat->clipboard().files()) << "the program would give its text as anything";
 }
 
 TEST(X11Clipboard, KeepsNobodyWaitingWhenTheServerHangs) {

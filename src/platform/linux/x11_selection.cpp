@@ -4,6 +4,7 @@
 
 #include <algorithm>
 #include <chrono>
+#include <cstring>
 #include <span>
 
 #include "base/clock.hpp"
@@ -40,6 +41,16 @@ public:
     const std::uint32_t events = XCB_EVENT_MASK_PROPERTY_CHANGE;
     xcb_create_window(x, XCB_COPY_FROM_PARENT, window_, x.root(), 0, 0, 1, 1, 0, XCB_WINDOW_CLASS_INPUT_ONLY,
                       XCB_COPY_FROM_PARENT, XCB_CW_EVENT_MASK, &events);
+  }
+
+  /// Some programs give their text in whatever form one asks for.
+  bool is_offered(std::string_view form) {
+    const auto forms = get("TARGETS");
+    const xcb_atom_t wanted = x_.atom(form);
+    for (std::size_t i = 0; forms && i + sizeof(wanted) <= forms->size(); i += sizeof(wanted)) {
+      if (std::memcmp(forms->data() + i, &wanted, sizeof(wanted)) == 0) return true;
+    }
+    return false;
   }
 
   Result<SecretBytes> get(std::string_view form) {
@@ -105,7 +116,9 @@ Result<SecretBytes> paste_selection(const std::string& display, std::string_view
   const Instant end = SteadyClock::now() + limit;
   const auto x = X11Connection::open(display);
   if (!x) return tl::unexpected(x.error());
-  return Paste(**x, longest, end).get(form);
+  Paste paste(**x, longest, end);
+  if (form != "UTF8_STRING" && !paste.is_offered(form)) return tl::unexpected(Failure::not_found());
+  return paste.get(form);
 }
 
 }  // namespace zelto::platform
