@@ -87,18 +87,6 @@ SecretText read_local_clipboard_text(platform::Clipboard& clipboard) {
   return std::move(*text);
 }
 
-/// Reads the whole picture once, so that no program here gets a damaged one.
-void check_picture(const SecretBytes& file) {
-  png_image image{};
-  image.version = PNG_IMAGE_VERSION;
-  const std::unique_ptr<png_image, void (*)(png_image*)> freed(&image, png_image_free);
-  require(png_image_begin_read_from_memory(&image, file.data(), file.size()) != 0, "The received picture is damaged");
-  require(std::uint64_t{image.width} * image.height <= most_pixels, "The received picture is too large");
-  image.format = PNG_FORMAT_GRAY;  // nobody sees it, and a small file can hold a huge picture
-  SecretBytes pixels(PNG_IMAGE_SIZE(image));
-  require(png_image_finish_read(&image, nullptr, pixels.data(), 0, nullptr) != 0, "The received picture is damaged");
-}
-
 /// A new folder, named by the time. What came before is deleted.
 fs::path new_batch_folder() {
   constexpr std::string_view failed = "Cannot store the received files";
@@ -138,6 +126,17 @@ std::vector<fs::path> store(const clipboard::Files& received) {
 
 }  // namespace
 
+void check_picture(const SecretBytes& file, std::string_view damaged, std::string_view too_large) {
+  png_image image{};
+  image.version = PNG_IMAGE_VERSION;
+  const std::unique_ptr<png_image, void (*)(png_image*)> freed(&image, png_image_free);
+  require(png_image_begin_read_from_memory(&image, file.data(), file.size()) != 0, damaged);
+  require(std::uint64_t{image.width} * image.height <= most_pixels, too_large);
+  image.format = PNG_FORMAT_GRAY;  // nobody sees it, and a small file can hold a huge picture
+  SecretBytes pixels(PNG_IMAGE_SIZE(image));
+  require(png_image_finish_read(&image, nullptr, pixels.data(), 0, nullptr) != 0, damaged);
+}
+
 wire::ClipboardPayload read_clipboard_for_transfer(platform::Seat& seat, bool rich) {
   media::follow_input_desktop(seat.desktops());
   platform::Clipboard& clipboard = seat.clipboard();
@@ -158,7 +157,7 @@ void place_received_clipboard(platform::Seat& seat, wire::ClipboardPayload paylo
   std::visit(Overloaded{
                  [&](clipboard::Text& text) { set_local_clipboard_text(clipboard, std::move(text.text)); },
                  [&](clipboard::Picture& picture) {
-                   check_picture(picture.image);
+                   check_picture(picture.image, "The received picture is damaged", "The received picture is too large");
                    require(clipboard.set_picture(std::move(picture.image)).has_value(),
                            "The local clipboard did not accept the picture");
                  },

@@ -11,6 +11,9 @@ namespace zelto::features {
 /// computer knows nothing else.
 wire::ClipboardPayload read_clipboard_for_transfer(platform::Seat& seat, bool rich);
 
+/// Reads the whole picture once, so that no program gets a damaged one.
+void check_picture(const SecretBytes& file, std::string_view damaged, std::string_view too_large);
+
 /// Received files go to a folder of their own, in place of those that came before.
 void place_received_clipboard(platform::Seat& seat, wire::ClipboardPayload payload);
 

@@ -147,9 +147,13 @@ public:
     std::optional<ClipboardContent> content;
     if (push)
       content = co_await async::blocking([seat = connection_.core.seat, rich = rich_] {
+        const wire::ClipboardPayload payload = read_clipboard_for_transfer(*seat, rich);
+        if (const auto* const picture = std::get_if<clipboard::Picture>(&payload)) {
+          constexpr std::string_view unreadable = "The clipboard picture could not be read";
+          check_picture(picture->image, unreadable, unreadable);  // the host would not say why it refuses it
+        }
         return std::optional<ClipboardContent>(
-            require(wire::encode_clipboard_payload(read_clipboard_for_transfer(*seat, rich)),
-                    "The clipboard content cannot be transferred"));
+            require(wire::encode_clipboard_payload(payload), "The clipboard content cannot be transferred"));
       });
 
     const std::uint64_t id = next_id_++;

@@ -98,6 +98,10 @@ TEST_F(SharedClipboard, carries_text_pictures_and_files_both_ways) {
     EXPECT_EQ(cross(push), "done");
     EXPECT_EQ((push ? at_host_ : at_viewer_)->clipboard().text().value(), text) << "not what was there before";
   }
+  for (const bool push : {true, false}) {
+    ASSERT_TRUE((push ? at_viewer_ : at_host_)->clipboard().set_picture(SecretBytes(100, 7)));
+    EXPECT_EQ(cross(push), push ? "The clipboard picture could not be read" : "The received picture is damaged");
+  }
   ASSERT_TRUE(at_viewer_->clipboard().set_files({folder}));
   EXPECT_EQ(cross(true), "The clipboard holds a folder; use the Files tab for folders, many files or more than 32 MB");
 }
