@@ -66,8 +66,9 @@ TEST_F(FileCommands, bring_a_file_on_its_way_and_take_one) {
   const std::string file = (home_.folder() / "file").string();
   std::ofstream(file) << "content";
   EXPECT_EQ(ask("remote_file_send", path("file")), "Choose a file to send");
-  EXPECT_EQ(ask("remote_file_send", path(home_.folder().string())),
-            "Choose a regular file with a supported name, up to 16 GiB");
+  for (const std::string& other : {home_.folder().string(), std::string("/proc/self/status")}) {
+    EXPECT_EQ(ask("remote_file_send", path(other)), "Choose a regular file with a supported name, up to 16 GiB");
+  }
   EXPECT_EQ(ask("remote_file_send", path(file)), "null");
   EXPECT_EQ(ask("remote_file_send", path(file)), "One outgoing file can be transferred at a time");
   const Uuid sent = owner->file_transfer_status().outgoing->id;

@@ -32,6 +32,13 @@ platform::SourceFile open(const std::string& path) {
 
 OutgoingFile::OutgoingFile(const std::string& path) : name_(name_of(path)), source_(open(path)) {
   require(size() <= wire::largest_transferred_file, unsupported);
+  if (size() > 0) return;
+  try {
+    chunk_.resize(1);
+    require(source_.read(0, chunk_) == 0, unsupported);  // the system's own files do not tell how much is in them
+  } catch (const platform::FileError& error) {
+    throw storage_failure(error);
+  }
 }
 
 const SecretBytes& OutgoingFile::read_chunk(std::uint64_t position) {
