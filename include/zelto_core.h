@@ -26,6 +26,9 @@
  *
  * All functions may be called from any thread and at the same time. Those that say so wait for their result, so call
  * them where waiting is fine, and not from the thread that draws your windows.
+ *
+ * An engine does not come along into a forked process. There, start a program (`exec`) before you use this library; the
+ * multiprocessing of Python does so with its method "spawn".
  */
 #ifndef ZELTO_CORE_H
 #define ZELTO_CORE_H
