@@ -46,7 +46,9 @@ TEST(HostilePeer, ends_the_connection_by_signals_that_make_no_sense) {
     auto engine = session.connect_alone(at_host ? session.host : session.viewer);
     for (const Signal& signal : signals) engine.to_engine.try_send(signal);
     engine.to_engine = {};
-    EXPECT_EQ(session.reason_of_end(engine), reason) << name;
+    const auto end = session.run(engine.end.receive());
+    EXPECT_EQ(end->ending.sentence, reason) << name;
+    EXPECT_EQ(end->ending.cause, session::Ending::Cause::given_up) << name << ": the peer can be told at once";
     EXPECT_FALSE(session.run(engine.from_engine.receive()) && at_host) << "nobody gets to know the host";
   }
 }

@@ -49,14 +49,19 @@ public:
     require(now - last_heard_ < longest_silence, "Remote control transport closed");
   }
 
+  /// Whether the peer still waits for the line, and hears by the service that there will be none.
+  bool is_awaited(const PeerLink& link) const {
+    return link.connection().state().get() < rtc::PeerConnectionState::connected &&
+           SteadyClock::now() - start_ < time_to_open;
+  }
+
 private:
   const Instant start_ = SteadyClock::now();
   Instant last_heard_ = start_;
 };
 
 /// Until the connection is told to end, or something fails.
-async::Awaitable<> supervise(PeerLink& link) {
-  Limits limits;
+async::Awaitable<> supervise(PeerLink& link, Limits& limits) {
   const session::Session& session = *link.start.session;
   while (session.may_continue() && !link.start.flags.stop.is_raised()) {
     limits.check(link);
@@ -126,20 +131,22 @@ std::string tell_fault(const Uuid& session, std::string_view fault) {
 }
 
 /// What the end of the connection means, which `failure` was the first to notice.
-async::Awaitable<Ending> judge(const PeerLink& link, std::string failure) {
+async::Awaitable<Ending> judge(const PeerLink& link, const Limits& limits, std::string failure) {
   const bool is_replaced = link.start.flags.hold_end.get();
   const bool peer_left = link.stage == Stage::open && co_await peer_has_left(link);
   if (peer_left && is_replaced) co_return Ending();
   if ((peer_left || is_replaced) && co_await is_told_to_end(link)) co_return Ending();
   if (peer_left) co_return Ending{Cause::peer_left, "The other computer has left the session"};
-  const bool is_heard = link.connection().state().get() == rtc::PeerConnectionState::connected;
+  const bool is_heard =
+      link.connection().state().get() == rtc::PeerConnectionState::connected || limits.is_awaited(link);
   co_return Ending{is_heard ? Cause::given_up : Cause::broken, std::move(failure)};
 }
 
 async::Awaitable<Ending> carry(PeerLink& link) {
+  Limits limits;
   std::optional<std::string> failure, fault;
   try {
-    co_await supervise(link);
+    co_await supervise(link, limits);
   } catch (const EngineError& error) {
     failure = error.what();
   } catch (const std::exception& error) {
@@ -150,7 +157,7 @@ async::Awaitable<Ending> carry(PeerLink& link) {
   // At once: a key that the viewer held would go on repeating.
   co_await link.tasks.stop();
   Ending ending;
-  if (failure) ending = co_await judge(link, std::move(*failure));
+  if (failure) ending = co_await judge(link, limits, std::move(*failure));
   if (ending.cause == Cause::given_up || ending.cause == Cause::broken) link.start.flags.broken.raise();
   try {
     co_await close(link.transport);
