@@ -364,6 +364,20 @@ TEST_F(SessionRoad, a_viewer_that_was_sent_away_stays_away_also_when_the_service
   }
 }
 
+TEST_F(SessionRoad, a_viewer_that_was_sent_away_stays_away_also_when_the_network_was_gone) {
+  begin_unattended();
+  control("connection_open", R"({"open":false})");
+  control("cut", R"({"host":200000001})");
+  EXPECT_TRUE(eventually([&] { return host.status().reconnecting; }));
+  for (Computer* computer : {&host, &viewer}) computer->peers->break_connections();
+  EXPECT_TRUE(eventually([&] { return host.peers->running() == 0; }));
+  host.close(*host.status().session);
+  control("connection_open", R"({"open":true})");
+  expect_resignation();
+  expect(host, "ready");
+  EXPECT_EQ(viewer.peers->launched, 1);
+}
+
 TEST_F(SessionRoad, a_viewer_that_nobody_sent_away_comes_back_when_the_network_does) {
   begin_unattended();
   control("connection_open", R"({"open":false})");
