@@ -312,16 +312,20 @@ TEST_F(SessionRoad, a_viewer_that_the_computer_sends_away_stays_away) {
 }
 
 TEST_F(SessionRoad, a_viewer_that_was_sent_away_stays_away_also_when_the_service_says_so_late) {
-  begin_unattended();
-  control("let_pass", R"({"count":0})");
-  host.close(*host.status().session);
-  EXPECT_TRUE(eventually([&] { return viewer.status().reconnecting; }));
-  std::this_thread::sleep_for(300ms);  // it asks again
-  control("let_pass");
-  expect(viewer, "ready");
-  expect(host, "ready");
-  EXPECT_TRUE(eventually([&] { return control("sessions") == json::Value(0); }));
-  EXPECT_EQ(viewer.peers->launched, 1);
+  for (const Duration delay : {0s, 6s}) {
+    begin_unattended();
+    const int launched = viewer.peers->launched;
+    control("let_pass", R"({"count":0})");
+    host.close(*host.status().session);
+    EXPECT_TRUE(eventually([&] { return viewer.status().reconnecting; }));
+    pass(delay);
+    std::this_thread::sleep_for(300ms);  // it asks again
+    control("let_pass");
+    expect_resignation();
+    expect(host, "ready");
+    EXPECT_TRUE(eventually([&] { return control("sessions") == json::Value(0); }));
+    EXPECT_EQ(viewer.peers->launched, launched);
+  }
 }
 
 TEST_F(SessionRoad, a_viewer_that_was_sent_away_stays_away_also_when_the_line_to_the_service_was_dead) {

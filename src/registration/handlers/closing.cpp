@@ -22,6 +22,9 @@ using session::Phase;
 using session::SessionEntry;
 using wire::CloseReason;
 
+/// So long a viewer waits for the word that somebody has sent it away.
+constexpr Duration patience_with_service = 5s;
+
 /// Whether the session may come back without a person there who agrees.
 bool can_come_back(const RegistrationState& state, const PeerSessionRecord& record) {
   const bool was_sent_away = record.renewal_closed_at && state.now().instant - *record.renewal_closed_at < 10s;
@@ -53,7 +56,7 @@ std::optional<Duration> time_for_other_side(const PeerSessionRecord& record, ses
   // away.
   if (record.is_host && !record.stop_requested && cause == Cause::broken) return 12s;
   // Perhaps somebody at the host has just sent this viewer away.
-  if (comes_back && cause == Cause::peer_left) return 5s;
+  if (comes_back && cause == Cause::peer_left) return patience_with_service;
   return std::nullopt;
 }
 
@@ -157,8 +160,11 @@ async::Awaitable<> close_ended_sessions(RegistrationState& state) {
 async::Awaitable<> handle(RegistrationState& state, server::Closed message) {
   const LinkId& session = message.session;
   // On a line that has been dead meanwhile it may be the word of the viewer.
+  for (auto& one : state.line.sent_away) {
+    one.is_told_late |= one.session == session && state.now().instant - one.since >= patience_with_service;
+  }
   std::erase_if(state.line.sent_away, [&](const auto& one) {
-    return one.session == session && state.ready_at && one.since >= *state.ready_at;
+    return one.session == session && !one.is_told_late && state.ready_at && one.since >= *state.ready_at;
   });
   PeerSessionRecord* record = state.line.find_connection(session);
   // Whoever has just ended the session here wants no other one.

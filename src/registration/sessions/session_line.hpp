@@ -47,6 +47,7 @@ struct SessionLine {
     LinkId session;
     std::uint32_t viewer;
     BootInstant since;
+    bool is_told_late = false;  // so that it may have asked again before
   };
   std::vector<SentAway> sent_away;
   BootInstant kept_since;  // when the connection to the service was lost
