@@ -643,5 +643,25 @@ TEST_F(Colleagues, look_after_a_computer_that_nobody_sits_at) {
   EXPECT_EQ(colleague.peers->launched, 1);
 }
 
+TEST_F(Colleagues, who_look_after_a_computer_are_sent_away_together) {
+  expect_unattended(host);
+  for (Computer* computer : {&viewer, &colleague}) {
+    computer->request(front_desk, {}, true);
+    expect(*computer, "active: active");
+  }
+  control("stop_reading", R"({"host":200000001})");
+  host.close(*host.status().session);
+  for (Computer* computer : {&viewer, &colleague}) {
+    EXPECT_TRUE(eventually([&] { return computer->status().reconnecting; }));
+    computer->registration.core.account->clock.skip(6s);
+  }
+  control("cut", R"({"host":200000001})");
+  EXPECT_TRUE(eventually([&] {
+    for (Computer* computer : {&host, &viewer, &colleague}) hurry(*computer);
+    return colleague.phases() == "ready" || colleague.status().reconnect_failed;
+  }));
+  EXPECT_EQ(colleague.peers->launched, 1);
+}
+
 }  // namespace
 }  // namespace zelto::registration

@@ -113,7 +113,8 @@ async::Awaitable<bool> handle_one(RegistrationState& state, const Message& messa
 /// Those who have to go as time goes by.
 std::vector<Uuid> colleagues_to_end(const RegistrationState& state) {
   const auto& main = state.line.main_session;
-  const bool is_hosting = main && !main->is_stopped();
+  // While its end is only announced, the colleagues still have to be noted as sent away.
+  const bool is_hosting = main && !main->stop_requested;
   std::vector<Uuid> ending;
   for (const PeerSessionRecord& record : state.colleague_sessions) {
     const bool is_stopped = record.is_stopped() && !record.is_launched();

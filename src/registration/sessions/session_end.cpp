@@ -11,7 +11,11 @@ async::Awaitable<> stop_session(RegistrationState& state, PeerSessionRecord& rec
 }
 
 async::Awaitable<> end_by_person(RegistrationState& state, PeerSessionRecord& record) {
-  state.line.send_away(record, state.now().instant);
+  const BootInstant now = state.now().instant;
+  state.line.send_away(record, now);
+  for (const PeerSessionRecord& colleague : state.colleague_sessions) {
+    if (record.is_host && colleague.joined == record.peer_id) state.line.send_away(colleague, now);
+  }
   co_await stop_session(state, record);
 }
 
