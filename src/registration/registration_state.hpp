@@ -62,6 +62,7 @@ struct RegistrationState {
     static constexpr Duration longest_wait = std::chrono::seconds(20);
     LinkId session;
     BootInstant asked_at;
+    std::optional<session::command::PeerEnded> ended = {};  // what its connection has said meanwhile
   };
   std::vector<Resumption> resumed_sessions;           // that the service has not taken up again yet
   std::vector<Resumption> ended_while_held;           // what has ended here before the service answered

@@ -82,6 +82,15 @@ protected:
     })) << viewer.phases();
   }
 
+  /// Lets the time run until the viewer is back in its session.
+  void expect_return() {
+    EXPECT_TRUE(eventually([&] {
+      pass(100ms);
+      return host.phases() == "active" && viewer.phases() == "active: active";
+    })) << viewer.phases()
+        << ", " << viewer.status().message;
+  }
+
   void renew() { viewer.post(session::command::RenewConnection{*host.status().session}); }
 
   Computer host{*this, "Front desk", "max@example.com"};
@@ -393,11 +402,7 @@ TEST_F(SessionRoad, a_viewer_that_nobody_sent_away_comes_back_when_the_network_d
   pass(31s);
   expect(host, "connecting");
   control("connection_open", R"({"open":true})");
-  EXPECT_TRUE(eventually([&] {
-    pass(100ms);
-    return host.phases() == "active" && viewer.phases() == "active: active";
-  })) << viewer.phases()
-      << ", " << viewer.status().message;
+  expect_return();
 }
 
 TEST_F(SessionRoad, a_viewer_comes_back_also_when_the_service_was_away_as_the_line_broke) {
@@ -411,11 +416,18 @@ TEST_F(SessionRoad, a_viewer_comes_back_also_when_the_service_was_away_as_the_li
     if (host.status().reconnecting) host.registration.core.account->clock.skip(100ms);
     return viewer.status().reconnecting;
   })) << viewer.status().message;
-  EXPECT_TRUE(eventually([&] {
-    pass(100ms);
-    return host.phases() == "active" && viewer.phases() == "active: active";
-  })) << viewer.phases()
-      << ", " << viewer.status().message;
+  expect_return();
+}
+
+TEST_F(SessionRoad, a_viewer_whose_network_was_gone_comes_back) {
+  begin_unattended();
+  control("connection_open", R"({"open":false})");
+  control("cut", R"({"host":200000002})");
+  EXPECT_TRUE(eventually([&] { return viewer.status().reconnecting; }));
+  for (Computer* computer : {&host, &viewer}) computer->peers->break_connections();
+  EXPECT_TRUE(eventually([&] { return viewer.peers->running() == 0; }));
+  control("connection_open", R"({"open":true})");
+  expect_return();
 }
 
 TEST_F(SessionRoad, a_viewer_that_was_sent_away_stays_away_also_when_somebody_else_comes) {

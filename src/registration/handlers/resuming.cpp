@@ -13,7 +13,7 @@ using namespace std::chrono_literals;
 using session::EngineSharedState;
 using session::SessionEntry;
 
-auto find_resumption(const std::vector<RegistrationState::Resumption>& resumptions, const LinkId& session_id) {
+auto find_resumption(auto& resumptions, const LinkId& session_id) {
   return std::ranges::find(resumptions, session_id, &RegistrationState::Resumption::session);
 }
 
@@ -89,6 +89,11 @@ async::Awaitable<bool> handle_held_command(RegistrationState& state, const sessi
       co_await let_go(state, *held);
       co_return false;
     }
+    // The service knows whether somebody there has sent this viewer away.
+    if (!record.is_host && ended->ending.cause != session::Ending::Cause::told) {
+      find_resumption(state.resumed_sessions, *held)->ended = *ended;
+      co_return true;
+    }
     co_await give_up(state, *held);
   }
   co_return true;
@@ -96,6 +101,8 @@ async::Awaitable<bool> handle_held_command(RegistrationState& state, const sessi
 
 async::Awaitable<> handle(RegistrationState& state, server::Resumed message) {
   const LinkId session = find_held(state, message.session).value_or(message.session);
+  const auto held = find_resumption(state.resumed_sessions, session);
+  const auto ended = held == state.resumed_sessions.end() ? std::nullopt : held->ended;
   const auto confirmed =
       std::erase_if(state.resumed_sessions, [&](const auto& held) { return held.session == session; });
   if (std::erase_if(state.ended_while_held, [&](const auto& ended) { return ended.session == session; }) > 0) {
@@ -118,13 +125,14 @@ async::Awaitable<> handle(RegistrationState& state, server::Resumed message) {
     entry->reconnecting = false;
     entry->message = text;
   });
+  if (ended) co_await handle(state, *ended);
 }
 
 async::Awaitable<> end_unconfirmed_sessions(RegistrationState& state) {
   const BootInstant now = state.now().instant;
   const auto held = state.resumed_sessions;
-  for (const auto& [session, asked_at] : held) {
-    if (now - asked_at >= RegistrationState::Resumption::longest_wait) co_await give_up(state, session);
+  for (const auto& one : held) {
+    if (now - one.asked_at >= one.longest_wait) co_await give_up(state, one.session);
   }
 }
 
