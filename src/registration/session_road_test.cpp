@@ -430,6 +430,17 @@ TEST_F(SessionRoad, a_viewer_whose_network_was_gone_comes_back) {
   expect_return();
 }
 
+TEST_F(SessionRoad, a_viewer_comes_back_also_when_the_computer_has_missed_its_question) {
+  begin_unattended();
+  control("fall_silent", R"({"host":200000001})");
+  viewer.peers->break_connections();
+  EXPECT_TRUE(eventually([&] { return viewer.status().reconnecting; }));
+  expect(host, "ready");
+  std::this_thread::sleep_for(300ms);  // it asks again
+  control("cut", R"({"host":200000001})");
+  expect_return();
+}
+
 TEST_F(SessionRoad, a_viewer_that_was_sent_away_stays_away_also_when_somebody_else_comes) {
   Computer colleague{*this, "Pia's laptop", "ada@example.com"};
   colleague.go_online();

@@ -4,6 +4,7 @@
 #include <chrono>
 
 #include "registration/handlers.hpp"
+#include "registration/sessions/session_end.hpp"
 #include "registration/sessions/session_entries.hpp"
 
 namespace zelto::registration {
@@ -118,6 +119,19 @@ RepeatStep next_step(const RegistrationState& state, const RegistrationState::Re
                         repeated.repeated_at ? std::optional(now - *repeated.repeated_at) : std::nullopt);
 }
 
+/// A computer whose line to the service was dead does not know the question. Nobody there thinks about this one.
+async::Awaitable<> withdraw_lost_question(RegistrationState& state, const command::Request& request) {
+  auto& sessions = state.line.further_sessions;
+  const auto found = std::ranges::find_if(sessions, [&](const PeerSessionRecord& record) {
+    return record.peer_connection_id == request.target && !record.consent_at &&
+           state.now().instant - record.started_at >= std::chrono::seconds(10);
+  });
+  if (!request.unattended || found == sessions.end()) co_return;
+  const LinkId session = found->session_id();
+  co_await stop_session(state, *found);
+  state.take_session(session);
+}
+
 async::Awaitable<> end_repetition(RegistrationState& state, Uuid id, bool gave_up) {
   co_await state.update([&](EngineSharedState& shared) {
     if (SessionEntry* entry = find_session_entry(shared.sessions, id)) {
@@ -191,6 +205,7 @@ async::Awaitable<> repeat_requests(RegistrationState& state) {
   for (std::size_t i = 0; i < state.ask_again_queue.size();) {
     const Uuid entry = state.ask_again_queue[i].request.entry;
     const bool is_wanted = co_await session_entry_is_open(state, entry);
+    co_await withdraw_lost_question(state, state.ask_again_queue[i].request);
     auto& repeated = state.ask_again_queue[i];
     const RepeatStep step = is_wanted ? next_step(state, repeated) : RepeatStep::finish;
     if (step == RepeatStep::finish || step == RepeatStep::give_up) {
