@@ -6,16 +6,25 @@
 #include <cerrno>
 
 #include "platform/linux/descriptor.hpp"
+#include "platform/linux/kept_from_forks.hpp"
 
 namespace zelto::platform {
 namespace {
 
-FileLock lock(Descriptor file, int how) {
-  while (file >= 0 && ::flock(file, how) != 0) {
+struct LockedFile {
+  explicit LockedFile(Descriptor opened) : file(std::move(opened)), kept(file) {}
+
+  const Descriptor file;
+  const KeptFromForks kept;
+};
+
+FileLock lock(Descriptor opened, int how) {
+  auto locked = std::make_shared<const LockedFile>(std::move(opened));
+  while (locked->file >= 0 && ::flock(locked->file, how) != 0) {
     if (errno == EWOULDBLOCK) return nullptr;
     if (errno != EINTR) break;
   }
-  return std::make_shared<const Descriptor>(std::move(file));
+  return locked;
 }
 
 }  // namespace

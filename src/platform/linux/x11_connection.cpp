@@ -112,7 +112,11 @@ Result<std::shared_ptr<X11Connection>> X11Connection::open(const std::string& di
   return opened;
 }
 
+X11Connection::X11Connection(xcb_connection_t* connection, const xcb_screen_t* screen)
+    : connection_(connection), kept_from_forks_(xcb_get_file_descriptor(connection)), screen_(screen) {}
+
 X11Connection::~X11Connection() {
+  kept_from_forks_.reset();
   xcb_disconnect(connection_);
 }
 

@@ -14,6 +14,7 @@
 #include <type_traits>
 
 #include "platform/failure.hpp"
+#include "platform/linux/kept_from_forks.hpp"
 
 namespace zelto::platform {
 
@@ -87,13 +88,14 @@ public:
   Result<std::string> atom_name(xcb_atom_t atom) const;
 
 private:
-  X11Connection(xcb_connection_t* connection, const xcb_screen_t* screen) : connection_(connection), screen_(screen) {}
+  X11Connection(xcb_connection_t* connection, const xcb_screen_t* screen);
   void prepare_extensions();
 
   /// Takes over the error; none means that the connection is gone.
   static Failure failure_of(xcb_generic_error_t* error);
 
   xcb_connection_t* connection_;
+  std::optional<KeptFromForks> kept_from_forks_;  // the server undoes what was done here when the connection ends
   const xcb_screen_t* screen_;
   bool belongs_to_wayland_ = false;
   bool has_monitors_ = false;

@@ -371,7 +371,9 @@ TEST_F(X11CoverTest, GoesWithItsProcess) {
     const auto covered = seat_of_child->protections().cover_screens("A notice");
     const auto blocked = seat_of_child->protections().block_input();
     const char is_on = covered && blocked ? 'y' : 'n';
-    if (write(ends[1], &is_on, 1) == 1) pause();
+    setpgid(0, 0);
+    const bool is_first = fork() != 0;  // the other one stays
+    if (!is_first || write(ends[1], &is_on, 1) == 1) pause();
     _exit(0);
   }
   char is_on = 'n';
@@ -385,6 +387,7 @@ TEST_F(X11CoverTest, GoesWithItsProcess) {
   PersonsHands(server.display()).key(code_of_a, true);
   EXPECT_THAT(window.wait_for_events(1), ElementsAre("key a"));
   for (const int end : ends) close(end);
+  kill(-process, SIGKILL);
 }
 
 }  // namespace
