@@ -55,6 +55,8 @@ struct AccountState {
   std::optional<std::uint64_t> saved_generation;
   /// What lies there is the sign-in of another person, who came later and through another engine.
   bool place_is_taken = false;
+  /// What lay there at the last exchange. It still does when the disk did not take the new token.
+  std::optional<SecretText> worthless_token;
   bool restore_attempted = false;
   bool restored = false;
 

@@ -29,6 +29,15 @@ platform::FileLock lock_folder() {
   return platform::lock_file(saved_session_path().parent_path());
 }
 
+/// What lay there has lost its worth, so a disk without room for a second file takes the new one in its place.
+void write_session(BytesView blob) {
+  try {
+    platform::replace_file(saved_session_path(), blob);
+  } catch (const FileError&) {
+    platform::overwrite_file(saved_session_path(), blob);
+  }
+}
+
 /// Saves the token if what lies there is fine with that.
 template <class Condition>
 void save_if(std::string_view token, Condition is_allowed) {
@@ -37,7 +46,7 @@ void save_if(std::string_view token, Condition is_allowed) {
   try {
     platform::create_private_folder(saved_session_path().parent_path());
     const platform::FileLock lock = lock_folder();
-    if (is_allowed()) platform::replace_file(saved_session_path(), blob);
+    if (is_allowed()) write_session(blob);
   } catch (const FileError& error) {
     throw EngineError(error.step == FileError::Step::create_folder ? "Session storage folder unavailable"
                                                                    : "Cannot save the session");

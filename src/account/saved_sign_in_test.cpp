@@ -1,6 +1,10 @@
 #include "account/saved_sign_in.hpp"
 
 #include <gtest/gtest.h>
+#include <sched.h>
+#include <sys/mount.h>
+
+#include <thread>
 
 #include "account/protected_record.hpp"
 #include "base/error.hpp"
@@ -53,6 +57,19 @@ TEST_F(SavedSignIn, an_unreadable_one_is_told_and_kept) {
   EXPECT_EQ(failure(load_saved_session), "Cannot read the saved session");
   EXPECT_EQ(failure([] { save_session("token"); }), "Cannot save the session");
   EXPECT_TRUE(std::filesystem::exists(file_));
+}
+
+TEST_F(SavedSignIn, needs_no_second_file_on_a_full_disk) {
+  std::filesystem::create_directory(folder_);
+  // Only root has such a disk.
+  std::thread([&] {
+    if (::unshare(CLONE_NEWNS) == 0 && ::mount(nullptr, "/", nullptr, MS_REC | MS_PRIVATE, nullptr) == 0) {
+      ::mount("tmpfs", folder_.c_str(), "tmpfs", 0, "nr_inodes=2");
+    }
+    save_session("a-longer-one");
+    save_session("new");
+    EXPECT_EQ(*load_saved_session(), "new");
+  }).join();
 }
 
 TEST_F(SavedSignIn, a_killed_save_keeps_a_token_and_a_removal_clears_all) {

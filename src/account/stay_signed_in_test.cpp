@@ -1,6 +1,7 @@
 #include "account/account_authorization.hpp"
 #include "account/mfa.hpp"
 #include "account/sign_in_test.hpp"
+#include "support/full_disk.hpp"
 
 namespace zelto::account {
 namespace {
@@ -372,6 +373,22 @@ TEST_F(StaySignedIn, a_fault_ends_one_step_and_not_the_sign_in) {
   auto aborted = runtime_.spawn(failure_of(async::sleep_for(1h)));
   aborted.abort();
   EXPECT_TRUE(aborted.wait().ended_abnormally());
+}
+
+TEST_F(StaySignedIn, survives_a_full_disk) {
+  sign_in("max@example.com");
+  {
+    const test::FullDisk full;
+    for (int renewal = 0; renewal < 3; ++renewal) {
+      renew();
+      EXPECT_EQ(told(), verified) << renewal;
+    }
+  }
+  renew();
+  shut_down();
+  start();
+  settle();
+  EXPECT_EQ(told(), verified);
 }
 
 TEST_F(StaySignedIn, a_silent_service_holds_nobody_up) {

@@ -33,9 +33,11 @@ async::Awaitable<platform::FileLock> keep_other_engines_out(async::Clock clock) 
   }
 }
 
-async::Awaitable<> adopt(std::shared_ptr<Account> account, SignIn& sign_in, backend::Tokens tokens) {
+async::Awaitable<> adopt(std::shared_ptr<Account> account, SignIn& sign_in, std::optional<SecretText> saved,
+                         backend::Tokens tokens) {
   sign_in.tokens = std::move(tokens);
   const auto state = co_await account->state.lock();
+  state->worthless_token = std::move(saved);
   if (state->generation == sign_in.generation && state->tokens) {
     state->tokens->refresh_token = sign_in.tokens.refresh_token;
   }
@@ -56,12 +58,14 @@ async::Awaitable<> leave_place_to_another(std::shared_ptr<Account> account, std:
 /// everywhere.
 async::Awaitable<bool> exchange_saved_token(std::shared_ptr<Account> account, SignIn& sign_in) {
   platform::FileLock lock = co_await keep_other_engines_out(account->clock);
+  const auto worthless = (co_await account->state.lock())->worthless_token;
   std::vector<SecretText> refused;
   std::exception_ptr refusal;
   while (true) {
     const auto saved = co_await async::blocking(find_saved_session);
     const auto is_untried = [&](const SecretText& token) { return std::ranges::count(refused, token) == 0; };
-    const SecretText token = saved && is_untried(*saved) ? *saved : sign_in.tokens.refresh_token;
+    const bool is_of_use = saved && saved != worthless && is_untried(*saved);
+    const SecretText token = is_of_use ? *saved : sign_in.tokens.refresh_token;
     if (!is_untried(token)) {
       if (saved) sign_in.tokens.refresh_token = *saved;
       std::rethrow_exception(refusal);
@@ -82,7 +86,7 @@ async::Awaitable<bool> exchange_saved_token(std::shared_ptr<Account> account, Si
       co_await save_renewed_token(account, std::nullopt, std::move(renewed));
       co_return false;
     }
-    co_await adopt(account, sign_in, *std::move(fresh));
+    co_await adopt(account, sign_in, saved, *std::move(fresh));
     co_await save_renewed_token(account, sign_in.generation, std::move(renewed));
     co_return true;
   }
@@ -100,7 +104,7 @@ async::Awaitable<> exchange_refresh_token(std::shared_ptr<Account> account, Sign
   }
   if (is_saved && co_await exchange_saved_token(account, sign_in)) co_return;
   const SecretText old = sign_in.tokens.refresh_token;
-  co_await adopt(account, sign_in, co_await request_new_tokens(sign_in, old));
+  co_await adopt(account, sign_in, old, co_await request_new_tokens(sign_in, old));
   // The person may have chosen meanwhile to stay signed in: then the old one lies on the disk.
   co_await save_renewed_token(account, sign_in.generation, {old, sign_in.tokens.refresh_token, {}});
 }

@@ -40,6 +40,10 @@ enum class Readers { owner, everybody };
 void replace_file(const std::filesystem::path& file, BytesView content, Flush flush = Flush::yes,
                   Readers readers = Readers::owner);
 
+/// Writes over a file, which needs no more room on the disk. Only for one whose old content is of no worth: whatever
+/// stops the work may leave a part of each.
+void overwrite_file(const std::filesystem::path& file, BytesView content);
+
 /// Gives the file its first content, for its owner. False when it exists already, whoever was faster; it is never
 /// replaced.
 bool create_file_once(const std::filesystem::path& file, BytesView content);

@@ -42,6 +42,15 @@ void remove_temporaries(const std::filesystem::path& destination, std::chrono::s
   }
 }
 
+void write_all(int file, BytesView rest) {
+  while (!rest.empty()) {
+    const ssize_t written = ::write(file, rest.data(), rest.size());
+    if (written < 0 && errno == EINTR) continue;
+    if (written <= 0) fail(Step::write);
+    rest = rest.subspan(static_cast<std::size_t>(written));
+  }
+}
+
 /// A file beside its future place, deleted unless it moves there.
 class TemporaryFile {
 public:
@@ -68,15 +77,6 @@ public:
   const char* path() const { return path_.c_str(); }
 
 private:
-  static void write_all(int file, BytesView rest) {
-    while (!rest.empty()) {
-      const ssize_t written = ::write(file, rest.data(), rest.size());
-      if (written < 0 && errno == EINTR) continue;
-      if (written <= 0) fail(Step::write);
-      rest = rest.subspan(static_cast<std::size_t>(written));
-    }
-  }
-
   std::filesystem::path path_;
 };
 
@@ -148,6 +148,13 @@ void replace_file(const std::filesystem::path& file, BytesView content, Flush fl
   const TemporaryFile temporary(file, content, flush, readers);
   if (::rename(temporary.path(), file.c_str()) != 0) fail(Step::persist);
   if (flush == Flush::yes) flush_folder(file.parent_path());
+}
+
+void overwrite_file(const std::filesystem::path& file, BytesView content) {
+  const Descriptor old(::open(file.c_str(), O_WRONLY | O_NONBLOCK | O_CLOEXEC));
+  if (old < 0) fail(Step::open);
+  write_all(old, content);
+  if (::ftruncate(old, static_cast<off_t>(content.size())) != 0 || ::fsync(old) != 0) fail(Step::flush);
 }
 
 bool create_file_once(const std::filesystem::path& file, BytesView content) {
