@@ -30,7 +30,11 @@ void mark(const char* name, bool on) try {
   if (!file) return;
   if (!on) return platform::remove_file(*file);
   platform::create_private_folder(file->parent_path());
-  platform::replace_file(*file, as_bytes("1"));
+  try {
+    platform::replace_file(*file, as_bytes("1"));
+  } catch (const platform::FileError&) {
+    platform::replace_file(*file, {});  // a full disk still takes a name, and nothing else counts
+  }
 } catch (const platform::FileError&) {
   // The choice still holds for this run.
 }

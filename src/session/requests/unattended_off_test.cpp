@@ -2,6 +2,7 @@
 
 #include <gtest/gtest.h>
 
+#include "support/full_disk.hpp"
 #include "support/test_home.hpp"
 
 namespace zelto::session {
@@ -18,6 +19,12 @@ TEST_F(UnattendedOff, holds_until_it_is_taken_back) {
   EXPECT_EQ(content(home_ / "Zelto-Remote-Vara-QA" / "unattended-off"), "1");
   set_unattended_off_marker(false);
   EXPECT_FALSE(unattended_access_turned_off());
+}
+
+TEST_F(UnattendedOff, holds_also_on_a_full_disk) {
+  const test::FullDisk full;
+  set_unattended_off_marker(true);
+  EXPECT_TRUE(unattended_access_turned_off());
 }
 
 TEST_F(UnattendedOff, a_one_time_password_is_a_wish_of_its_own) {
