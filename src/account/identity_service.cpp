@@ -3,6 +3,7 @@
 #include <fmt/format.h>
 
 #include "backend/service_config.hpp"
+#include "base/text.hpp"
 
 namespace zelto::account {
 namespace {
@@ -15,6 +16,15 @@ bool session_credentials_plausible(const backend::Tokens& tokens) {
   const auto is_token = [](const SecretText& text) { return !text.empty() && text.size() <= longest_token; };
   return is_token(tokens.access_token) && is_token(tokens.refresh_token) && tokens.expires_in > 0 &&
          tokens.expires_in <= longest_lifetime;
+}
+
+/// Whether the service itself has refused. A network may answer in its place, such as that of a company whose people
+/// have to sign in at its proxy first: with a page.
+async::Awaitable<bool> is_refusal(net::HttpAnswer& answer) {
+  const int status = answer.status();
+  if (status != 400 && status != 401 && status != 403) co_return false;
+  const auto body = co_await answer.body();
+  co_return body && !trim(body->view()).starts_with('<');
 }
 
 }  // namespace
@@ -36,9 +46,10 @@ async::Awaitable<SecretText> ask_identity_service(const IdentityService& service
     const bool was_sent = answer.error() != HttpFailure::unsendable;
     throw EngineError(was_sent ? "The Zelto identity service is unavailable" : "Invalid identity request");
   }
-  const int status = answer->status();
-  require(answer->is_success(), fmt::format("Identity request was denied (HTTP {})", status),
-          status == 400 || status == 401 || status == 403 ? Cause::refused : Cause::passing);
+  if (!answer->is_success()) {
+    const Cause cause = co_await is_refusal(*answer) ? Cause::refused : Cause::passing;
+    throw EngineError(fmt::format("Identity request was denied (HTTP {})", answer->status()), cause);
+  }
   auto body = co_await answer->body();
   if (!body) {
     const bool is_complete = body.error() == HttpFailure::too_large;

@@ -142,6 +142,19 @@ TEST_F(StaySignedIn, a_refusal_ends_the_sign_in_but_only_a_start_forgets_it) {
   EXPECT_EQ(saved(), "nothing");
 }
 
+TEST_F(StaySignedIn, is_not_for_the_proxy_of_a_company_to_end) {
+  sign_in("max@example.com");
+  const std::string page = R"({"times":2,"unheard":true,"status":403,"body":"<html>Sign in to this network</html>"})";
+  services_.spoil("/auth/v1/token", page);
+  renew();
+  EXPECT_EQ(told(), verified);
+  shut_down();
+  services_.spoil("/auth/v1/token", page);
+  start();
+  pass_time_until([&] { return status().phase == Phase::authenticated; });
+  EXPECT_EQ(told(), verified);
+}
+
 TEST_F(StaySignedIn, ends_at_once_when_it_would_go_on_for_somebody_else) {
   const std::pair<void (*)(AccountState&), const char*> cases[] = {
       {[](AccountState& state) { state.user = Uuid::random(); }, "error: Sign-in identity changed; sign in again"},
