@@ -15,8 +15,9 @@ constexpr Duration between_idle_notices = 1s;
 
 }  // namespace
 
-HostVideo::HostVideo(std::shared_ptr<media::FrameSlot> screen, VideoSize most, bool relay_only, bool high_profile)
-    : screen_(std::move(screen)), most_(most), relay_only_(relay_only), high_profile_(high_profile) {}
+HostVideo::HostVideo(std::shared_ptr<media::FrameSlot> screen, VideoSize most, bool relay_only, bool high_profile,
+                     platform::HardwareCodecs& codecs)
+    : screen_(std::move(screen)), most_(most), relay_only_(relay_only), high_profile_(high_profile), codecs_(codecs) {}
 
 void HostVideo::set_track(std::shared_ptr<VideoTrack> track, std::shared_ptr<const wire::SessionConsent> consent) {
   sender_.emplace(std::move(track), std::move(consent));
@@ -144,8 +145,12 @@ async::Awaitable<std::optional<HostVideo::Picture>> HostVideo::encode(media::Pic
       .settings = settings};
   media::EncodeAnswer encoded = encoder_->encode(std::move(request));
   auto ready = co_await async::race(encoded, async::after(1s));
-  // On a computer that stood still for a while only one of these seconds has passed.
-  for (int more = 4; ready.index() == 1 && more > 0; --more) ready = co_await async::race(encoded, async::after(1s));
+  // On a computer that stood still for a while only one of these seconds has passed. One that is busy, as many are that
+  // need help, may take several for a large picture, and the viewer has to hear that somebody is there.
+  for (int more = 29; ready.index() == 1 && more > 0; --more) {
+    if (control_) co_await send_idle_notice();
+    ready = co_await async::race(encoded, async::after(1s));
+  }
   auto* const answer = std::get_if<0>(&ready);
   require(answer != nullptr, "Screen video encoder stalled");
   require(answer->has_value(), "Screen video encoder stopped");
@@ -204,7 +209,7 @@ void HostVideo::fit_size_to(const media::BgraFrame& frame) {
     quality_.emplace(start_, native, relay_only_);
   }
   if (!encoder_) {
-    encoder_ = media::start_screen_encoder(native.width, native.height, quality_->bit_rate(), high_profile_);
+    encoder_ = media::start_screen_encoder(native.width, native.height, quality_->bit_rate(), high_profile_, codecs_);
   }
 }
 

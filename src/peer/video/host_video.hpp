@@ -22,7 +22,8 @@ class HostVideo {
 public:
   /// Pictures are as large as the screen, but no larger than `most`, on which both sides agreed.
   /// `high_profile` tells that the viewer can do with that of H.264.
-  HostVideo(std::shared_ptr<media::FrameSlot> screen, VideoSize most, bool relay_only, bool high_profile = false);
+  HostVideo(std::shared_ptr<media::FrameSlot> screen, VideoSize most, bool relay_only, bool high_profile = false,
+            platform::HardwareCodecs& codecs = platform::hardware_codecs());
 
   /// Goes on until something fails, with an `EngineError`. Start it early: it makes the first picture while the two
   /// computers still look for a way to each other.
@@ -84,6 +85,7 @@ private:
   const VideoSize most_;
   const bool relay_only_;
   const bool high_profile_;
+  platform::HardwareCodecs& codecs_;
   std::shared_ptr<media::SessionMirror> mirror_ = std::make_shared<media::SessionMirror>();
   bool mirror_waits_ = false;  // for a key frame
   std::optional<VideoSender> sender_;

@@ -1,3 +1,5 @@
+#include <thread>
+
 #include "media/encoder_pictures_test.hpp"
 #include "peer/transport/description_text.hpp"
 #include "peer/transport/transport_pair_test.hpp"
@@ -115,6 +117,41 @@ async::Awaitable<> show_a_screen() {
 
 TEST(LiveVideo, shows_what_is_on_the_screen) {
   run(show_a_screen());
+}
+
+/// Those of a computer that is busy with other things.
+struct SlowCodecs : platform::HardwareCodecs {
+  Duration delay{};
+
+  platform::Result<std::unique_ptr<platform::EncoderDevice>> open_encoder(const platform::EncoderSettings&) override {
+    std::this_thread::sleep_for(std::exchange(delay, 0s));
+    return tl::unexpected(platform::Failure::not_found());
+  }
+  platform::Result<std::unique_ptr<platform::DecoderDevice>> open_decoder() override {
+    return tl::unexpected(platform::Failure::not_found());
+  }
+};
+
+async::Awaitable<> encode_for_seconds() {
+  static SlowCodecs codecs;  // nobody waits for the end of an encoder
+  codecs.delay = 7s;
+  const auto screen = std::make_shared<media::FrameSlot>();
+  const auto host = std::make_shared<HostVideo>(screen, size, false, false, codecs);
+  Session session = co_await Session::open();
+  ViewerVideo viewer((co_await session.pair.viewer.transport.remote_tracks.receive()).value());
+  host->set_track(session.track, session.consent);
+  host->set_control(session.host_control);
+  const auto running = async::spawn(co_await boost::asio::this_coro::executor, carry(host));
+  screen->publish_captured_frame(page(0));
+  for (int seconds = 0; seconds < 6; ++seconds) {
+    EXPECT_TRUE(co_await async::within(2s, session.viewer_control->receive())) << "the viewer would give up";
+  }
+  EXPECT_TRUE(co_await async::within(5s, viewer.next_picture()));
+  co_await session.pair.close();
+}
+
+TEST(LiveVideo, waits_for_a_busy_encoder) {
+  run(encode_for_seconds());
 }
 
 /// The key frames that reach a viewer in this time.
