@@ -30,6 +30,21 @@ void Chat::unregister(std::uint64_t generation) {
   });
 }
 
+void Chat::add_lost_texts(const std::deque<std::string>& texts) {
+  if (texts.empty()) return;
+  lost_texts_.update([&](auto& lost) { lost.insert(lost.end(), texts.begin(), texts.end()); });
+}
+
+std::optional<std::string> Chat::take_lost_text() {
+  std::optional<std::string> text;
+  lost_texts_.update([&](auto& lost) {
+    if (lost.empty()) return;
+    text = std::move(lost.front());
+    lost.pop_front();
+  });
+  return text;
+}
+
 Chat::Transport Chat::transport() const {
   const std::lock_guard lock(mutex_);
   return ways_.empty() ? Transport() : ways_.back().transport;

@@ -4,10 +4,12 @@
 #include <deque>
 #include <memory>
 #include <mutex>
+#include <optional>
 #include <string>
 #include <tl/expected.hpp>
 #include <vector>
 
+#include "async/cell.hpp"
 #include "async/one_shot.hpp"
 #include "async/queue.hpp"
 #include "base/error.hpp"
@@ -46,6 +48,11 @@ public:
   /// Messages go the way that was registered last. When that one ends first, the one before is used again.
   static std::unique_ptr<Registration> register_transport(const std::shared_ptr<Chat>& chat, Transport transport);
 
+  /// Texts that may have been lost with their connection. Any other one sends them again.
+  void add_lost_texts(const std::deque<std::string>& texts);
+  async::CellReader<std::deque<std::string>> lost_texts() const { return lost_texts_.values(); }
+  std::optional<std::string> take_lost_text();
+
   /// Nothing while there is no connection for it.
   Transport transport() const;
 
@@ -65,6 +72,7 @@ private:
   mutable std::mutex mutex_;
   std::vector<Way> ways_;
   std::deque<session::ChatMessage> history_;
+  async::Cell<std::deque<std::string>> lost_texts_;
   std::uint64_t last_generation_ = 0;
   std::uint64_t next_message_ = 1;
 };

@@ -1,6 +1,7 @@
 #include "features/chat/chat_task.hpp"
 
 #include <chrono>
+#include <deque>
 
 #include "async/task_group.hpp"
 #include "async/within.hpp"
@@ -26,10 +27,24 @@ struct ChatLink {
         chat(session->part<Chat>()),
         channel(std::move(way), connection.keys->take_chat_channel_keys(),
                 {"Oversized chat record", "The chat connection closed"}, wire::largest_sealed_chat_record) {}
+  /// A text that arrived just now may come twice, but none is lost.
+  ~ChatLink() {
+    forget_arrived();
+    chat->add_lost_texts(sent);
+  }
+  ChatLink(const ChatLink&) = delete;
+  ChatLink& operator=(const ChatLink&) = delete;
+
+  void forget_arrived() {
+    constexpr std::size_t permissions = 1;  // came first
+    for (; !sent.empty() && forgotten + permissions < channel.arrived(); ++forgotten) sent.pop_front();
+  }
 
   const std::shared_ptr<session::Session> session;
   const std::shared_ptr<Chat> chat;
   session::SealedChannel channel;
+  std::deque<std::string> sent;  // those that may still be on their way
+  std::size_t forgotten = 0;
 };
 
 async::Awaitable<> send_chat_record(ChatLink& link, SecretBytes record, Instant deadline) {
@@ -61,23 +76,41 @@ async::Awaitable<std::shared_ptr<ChatLink>> exchange_chat_permission(LiveConnect
   co_return link;
 }
 
+async::Awaitable<> send_text(ChatLink& link, const std::string& text, Instant deadline) {
+  SecretBytes record(wire::chat_text_prefix.begin(), wire::chat_text_prefix.end());
+  record.insert(record.end(), text.begin(), text.end());
+  return send_chat_record(link, std::move(record), deadline);
+}
+
 async::Awaitable<> send_messages(std::shared_ptr<ChatLink> link, async::QueueReceiver<ChatSendRequest> requests) {
   // Half of what the other side bears: some may reach it late, together with the next ones.
   MessageRate rate(most_messages_a_second / 2);
-  while (auto request = co_await requests.receive()) {
+  auto lost_texts = link->chat->lost_texts();
+  while (true) {
+    auto ready = co_await async::race(lost_texts, requests);
+    if (ready.index() == 0 && std::get<0>(ready).empty()) continue;
     while (const auto delay = rate.delay_for(SteadyClock::now())) co_await take(async::after(*delay));
+    if (ready.index() == 0) {
+      if (auto text = link->chat->take_lost_text()) {
+        link->sent.push_back(*text);
+        co_await send_text(*link, *text, SteadyClock::now() + 3s);
+      }
+      continue;
+    }
+    auto& request = std::get<1>(ready);
+    if (!request) co_return;
     if (!link->session->may_continue() || SteadyClock::now() >= request->deadline || !request->answer.is_wanted()) {
       request->answer.send(tl::unexpected(EngineError("The chat message expired")));
       continue;
     }
-    SecretBytes record(wire::chat_text_prefix.begin(), wire::chat_text_prefix.end());
-    record.insert(record.end(), request->text.begin(), request->text.end());
     try {
-      co_await send_chat_record(*link, std::move(record), request->deadline);
+      co_await send_text(*link, request->text, request->deadline);
     } catch (const EngineError& error) {
       request->answer.send(tl::unexpected(error));
       throw;
     }
+    link->forget_arrived();
+    link->sent.push_back(request->text);
     link->chat->append_message(true, std::move(request->text));
     request->answer.send({});
   }

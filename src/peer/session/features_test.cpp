@@ -6,6 +6,7 @@
 #include "features/files/file_owner_registry.hpp"
 #include "peer/session/played_session_test.hpp"
 #include "session/connection/viewer_choices.hpp"
+#include "support/own_network.hpp"
 
 namespace zelto::peer {
 namespace {
@@ -49,6 +50,23 @@ TEST(SessionFeatures, people_write_to_each_other_across_renewals) {
   EXPECT_EQ(session.reason_of_end(first.host), "");
   ASSERT_TRUE(soon(can_write));
   session.run(features::send_chat_message(session.host.session, "hi"));
+  EXPECT_TRUE(soon([&] { return chat_of(session.viewer) == std::vector<std::string>{"hello", "hi"}; }));
+}
+
+TEST(SessionFeatures, no_message_is_lost_with_its_connection) {
+  test::enter_own_network();
+  PlayedSession session({.chat = true});
+  auto first = session.connect();
+  for (const PlayedEngine* engine : {&session.host, &session.viewer}) {
+    ASSERT_TRUE(soon([&] { return bool(engine->session->part<features::Chat>()->transport()); }));
+  }
+  test::cut_present_connections();
+  session.run(features::send_chat_message(session.viewer.session, "hello"));
+  session.run(features::send_chat_message(session.host.session, "hi"));
+  auto second = session.connect(&first);
+  EXPECT_EQ(session.reason_of_end(first.viewer), "");
+  first.host.flags.stop.raise();  // it would notice by itself later
+  EXPECT_TRUE(soon([&] { return chat_of(session.host) == std::vector<std::string>{"hi", "hello"}; }));
   EXPECT_TRUE(soon([&] { return chat_of(session.viewer) == std::vector<std::string>{"hello", "hi"}; }));
 }
 

@@ -52,6 +52,10 @@ void SctpAssociation::on_deadline(Instant now) {
 }
 
 void SctpAssociation::proceed() {
+  while (const auto number = socket_->take_arrived()) {
+    const Stream* const stream = find(*number);
+    if (stream != nullptr && stream->channel) ++stream->channel->arrived;
+  }
   read();
   end_silent();
   expect_timers();

@@ -129,6 +129,29 @@ TEST_F(SctpTest, TellsTheSettingsOfAnAnnouncedChannel) {
   EXPECT_THAT(read_all(there), ElementsAre("opened", "binary:x"));
 }
 
+TEST_F(SctpTest, KnowsWhichMessagesHaveArrived) {
+  make({.dropped = 0.1, .doubled = 0.05, .delay = 10ms, .jitter = 10ms});
+  connect();
+  struct Way {
+    DataChannel here, there;
+    std::size_t sent = 0, seen = 0;
+  };
+  std::vector<Way> ways;
+  for (const bool ordered : {true, true, false}) {
+    auto [here, there] = open({.label = "messages", .ordered = ordered});
+    read_all(there);
+    ways.push_back({here, there});
+  }
+  for (std::size_t i = 0; i < 60; ++i) ways[i % 3].sent += put(ways[i % 3].here, std::string(i * 997 % 9'000, 'x'));
+  EXPECT_TRUE(run_until([&] {
+    for (Way& way : ways) {
+      way.seen += read_all(way.there).size();
+      EXPECT_LE(way.here.arrived(), way.seen);
+    }
+    return std::ranges::all_of(ways, [](const Way& way) { return way.here.arrived() == way.sent; });
+  }));
+}
+
 TEST_F(SctpTest, CarriesEverySizeWholeOverABadLink) {
   make({.dropped = 0.05, .doubled = 0.05, .delay = 10ms, .jitter = 10ms});
   connect();

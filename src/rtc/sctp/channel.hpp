@@ -58,6 +58,7 @@ struct Channel {
   const std::shared_ptr<Doorbell> doorbell;
 
   Outbox outbox;
+  std::atomic<std::size_t> arrived = 0;  // messages, at the peer
   std::atomic<bool> close_wanted = false;
   async::Cell<bool> has_ended;
 

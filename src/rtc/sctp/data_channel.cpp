@@ -53,6 +53,10 @@ std::size_t DataChannel::waiting_bytes() const {
   return channel_->outbox.waiting_bytes();
 }
 
+std::size_t DataChannel::arrived() const {
+  return channel_->arrived;
+}
+
 std::optional<DataChannel::value_type> DataChannel::try_take() {
   return channel_->take_event();
 }

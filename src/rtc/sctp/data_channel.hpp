@@ -84,6 +84,9 @@ public:
   /// How much waits unsent: what comes now is behind it.
   std::size_t waiting_bytes() const;
 
+  /// How many of the messages that were sent here the peer is known to have, in their order.
+  std::size_t arrived() const;
+
   /// Sends what is queued, closes the channel at both ends and waits for that. It may be called again, and goes on when
   /// nobody waits. From now on incoming messages are dropped.
   async::Awaitable<> close();

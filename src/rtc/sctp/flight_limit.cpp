@@ -29,6 +29,10 @@ std::size_t FlightLimit::on_sent(Instant now, BytesView packet) {
   return size;
 }
 
+bool FlightLimit::has_arrived(std::uint32_t number) const {
+  return !is_after(number, acknowledged_);
+}
+
 void FlightLimit::on_received(Instant now, BytesView packet) {
   for_each_chunk(packet, [&](ChunkType type, BytesView contents, BytesView) {
     ByteReader reader(contents);

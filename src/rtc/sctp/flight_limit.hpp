@@ -21,6 +21,10 @@ public:
 
   bool has_room() const { return in_flight() < window_.size(); }
   std::uint32_t in_flight() const { return last_sent_ ? *last_sent_ - acknowledged_ - selectively_acknowledged_ : 0; }
+  /// The number of the last chunk that was sent. There has to be one.
+  std::uint32_t last_sent() const { return *last_sent_; }
+  /// Whether the peer has everything up to this chunk.
+  bool has_arrived(std::uint32_t number) const;
   /// Whether the peer has everything that was sent.
   bool is_empty() const { return !last_sent_ || *last_sent_ == acknowledged_; }
 

@@ -151,6 +151,9 @@ void SctpSocket::queue(BytesView packet) {
   unsent_ -= std::min(unsent_, flight_.on_sent(now_, packet));
   early_resets_.on_sent(packet);
   packets_.push(packet);
+  if (unsent_ > 0 || !leaving_) return;
+  under_way_.push_back({*leaving_, flight_.last_sent()});
+  leaving_.reset();
 }
 
 bool SctpSocket::send(const Outgoing& message) {
@@ -162,12 +165,21 @@ bool SctpSocket::send(const Outgoing& message) {
   info.sendv_prinfo = without_end;
   const Turn turn(*this);
   unsent_ += message.bytes.size();
+  if (message.kind != MessageKind::control) leaving_ = message.stream;
   if (usrsctp_sendv(socket_, message.bytes.data(), message.bytes.size(), nullptr, 0, &info, sizeof info, SCTP_SENDV_SPA,
                     0) >= 0) {
     return true;
   }
   unsent_ -= message.bytes.size();
+  leaving_.reset();
   return errno != EWOULDBLOCK;
+}
+
+std::optional<std::uint16_t> SctpSocket::take_arrived() {
+  if (under_way_.empty() || !flight_.has_arrived(under_way_.front().last_chunk)) return std::nullopt;
+  const std::uint16_t stream = under_way_.front().stream;
+  under_way_.pop_front();
+  return stream;
 }
 
 bool SctpSocket::reset(std::uint16_t stream) {

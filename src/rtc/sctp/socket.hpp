@@ -1,6 +1,7 @@
 #pragma once
 
 #include <cstdint>
+#include <deque>
 #include <functional>
 #include <optional>
 #include <variant>
@@ -52,6 +53,8 @@ public:
   bool has_room() const { return unsent_ == 0 && flight_.has_room(); }
   /// False when the library takes nothing more: try again later.
   bool send(const Outgoing& message);
+  /// The stream of the next message that the peer has by now, but for those of the control kind.
+  std::optional<std::uint16_t> take_arrived();
   /// Whether the peer has everything.
   bool is_idle() const { return flight_.is_empty(); }
 
@@ -99,6 +102,12 @@ private:
   PacketQueue packets_;
   PacketQueue strays_;      // sent while another association had its turn; touched within turns only
   std::size_t unsent_ = 0;  // bytes that the library has not put into packets yet
+  struct UnderWay {
+    std::uint16_t stream;
+    std::uint32_t last_chunk;
+  };
+  std::optional<std::uint16_t> leaving_;  // the stream of the message that they belong to
+  std::deque<UnderWay> under_way_;        // the messages before it
   FlightLimit flight_;
   EarlyResets early_resets_;
   bool is_patient_ = false;

@@ -40,6 +40,9 @@ public:
   /// The next record from the peer. Throws an `EngineError` when there is none, or no good one.
   async::Awaitable<SecretBytes> receive();
 
+  /// How many of the records that were sent the peer is known to have.
+  std::size_t arrived() const { return channel_.arrived(); }
+
   /// Takes no more records, delivers those that it took, and closes the channel. Whoever calls it sets a limit.
   async::Awaitable<> close() { return channel_.close(); }
 
