@@ -391,6 +391,17 @@ TEST_F(SessionRoad, a_viewer_that_was_sent_away_stays_away_also_when_the_network
   EXPECT_EQ(viewer.peers->launched, 1);
 }
 
+TEST_F(SessionRoad, a_viewer_that_was_sent_away_stays_away_also_when_the_line_has_just_broken) {
+  begin_unattended();
+  host.change([&](session::EngineSharedState& shared) {
+    for (Computer* computer : {&host, &viewer}) computer->peers->break_connections();
+    EXPECT_TRUE(eventually([&] { return host.peers->running() == 0; }));
+    session::stop_main_accepted_session(shared, *shared.status.session);
+  });
+  expect_resignation();
+  EXPECT_EQ(viewer.peers->launched, 1);
+}
+
 TEST_F(SessionRoad, a_viewer_that_nobody_sent_away_comes_back_when_the_network_does) {
   begin_unattended();
   control("connection_open", R"({"open":false})");

@@ -53,15 +53,6 @@ async::Awaitable<> let_go(RegistrationState& state, LinkId session_id) {
   co_await state.update([&](EngineSharedState& shared) { shared.status.reconnecting = is_reconnecting(state); });
 }
 
-/// Whether the person here has ended the session that this computer hosts.
-async::Awaitable<bool> is_being_closed(const RegistrationState& state, const PeerSessionRecord& record) {
-  bool is_closing = false;
-  co_await state.update([&](EngineSharedState& shared) {
-    is_closing = record.is_host && shared.status.phase == session::Phase::closing;
-  });
-  co_return is_closing;
-}
-
 /// The service can't be told yet. Perhaps it does not know the session any more, and its viewer already asks again.
 async::Awaitable<> end_later(RegistrationState& state, LinkId session_id) {
   PeerSessionRecord& record = *state.line.find_connection(session_id);
@@ -83,8 +74,6 @@ async::Awaitable<bool> handle_held_command(RegistrationState& state, const sessi
     co_await end_later(state, *held);
   } else if (const auto* ended = std::get_if<command::PeerEnded>(&command)) {
     const PeerSessionRecord& record = *state.line.find_connection(*held);
-    // The word of the person for it comes when the session is gone.
-    if (co_await is_being_closed(state, record)) state.line.send_away(record, state.line.kept_since);
     if (record.is_host && ended->ending.cause == session::Ending::Cause::broken) {
       co_await let_go(state, *held);
       co_return false;

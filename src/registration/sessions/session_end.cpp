@@ -50,7 +50,13 @@ async::Awaitable<> forget_session(RegistrationState& state, LinkId session_id, s
   if (!record->is_host) {
     co_return co_await fail_outgoing_session(state.registration, record->peer_id, std::move(message));
   }
-  co_await state.update([&](session::EngineSharedState& shared) { show_ready(shared.status, std::move(message)); });
+  co_await state.update([&](session::EngineSharedState& shared) {
+    // The person has just ended it, too. When that word comes there is nothing left to end, but its viewer asks again.
+    if (shared.status.phase == session::Phase::closing && !record->stop_requested) {
+      state.line.sent_away.push_back({session_id, record->peer_connection_id, state.now().instant, true});
+    }
+    show_ready(shared.status, std::move(message));
+  });
 }
 
 async::Awaitable<> end_held_session(RegistrationState& state, LinkId session_id, std::string message) {
