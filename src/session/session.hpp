@@ -50,8 +50,8 @@ public:
   const async::StopFlag& ended() const { return ended_; }
   const SessionPermit& permit() const { return permit_; }
 
-  /// What a feature keeps for this session, made by whoever asks first: `session.part<ChatHistory>()`. It lasts as long
-  /// as somebody holds the session. Its constructor asks for no other part.
+  /// What a feature keeps for this session, made by whoever asks first: `session.part<Chat>()`. It lasts as long as
+  /// somebody holds the session. Its constructor asks for no other part.
   template <class Part>
   std::shared_ptr<Part> part() const {
     return parts_.part<Part>();

@@ -18,7 +18,7 @@
 
 namespace zelto::peer {
 
-// Peers hear of what begins here from own_offer.cpp.
+// Peers hear of what begins here by the words in session/connection/peer_features.cpp.
 void start_features(const session::LiveConnection& connection, async::TaskGroup& tasks) {
   if (connection.session->facts.is_host) {
     // A colleague only watches, and has nothing to do.
