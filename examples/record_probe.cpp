@@ -13,11 +13,11 @@
 #include <vector>
 
 #include "base/encoding.hpp"
+#include "base/error.hpp"
 #include "base/json.hpp"
 #include "wire/clipboard_record.hpp"
 #include "wire/drawing_message.hpp"
 #include "wire/input_event.hpp"
-#include "wire/peer_failure.hpp"
 #include "wire/record_channel.hpp"
 #include "wire/sound_packet.hpp"
 #include "wire/video_report.hpp"
@@ -170,7 +170,7 @@ constexpr auto json_record(json::Tag<AnyRecord>) {
 }
 
 std::vector<std::int16_t> samples_of(BytesView packet) {
-  const SoundSamples samples = or_fail(decode_sound_packet(packet), "This is no sound packet");
+  const SoundSamples samples = require(decode_sound_packet(packet), "This is no sound packet");
   return {samples.begin(), samples.end()};
 }
 
@@ -179,7 +179,7 @@ AnyRecord parse(BytesView bytes) {
   AnyRecord any;
   if (text.starts_with(drawing_record_prefix)) {
     any.drawing =
-        or_fail(decode_drawing_binary(bytes.subspan(drawing_record_prefix.size())), drawing_message_error_text);
+        require(decode_drawing_binary(bytes.subspan(drawing_record_prefix.size())), drawing_message_error_text);
   } else if (text.starts_with(voice_prefix)) {
     any.voice = samples_of(bytes.subspan(voice_prefix.size()));
   } else if (text.starts_with(sound_prefix)) {
@@ -201,15 +201,15 @@ AnyRecord parse(BytesView bytes) {
 Bytes sound_record(std::string_view prefix, const std::vector<std::int16_t>& samples) {
   SoundEncoderState state;
   Bytes record;
-  ByteWriter(record).text(prefix).bytes(or_fail(encode_sound_packet(state, samples), "A sound packet has 960 samples"));
+  ByteWriter(record).text(prefix).bytes(require(encode_sound_packet(state, samples), "A sound packet has 960 samples"));
   return record;
 }
 
 std::string make(const AnyRecord& any) {
-  if (any.input) return to_hex(or_fail(encode_input_packet(*any.input), input_packet_error_text));
-  if (any.drawing) return to_hex(or_fail(encode_drawing_record(*any.drawing), drawing_message_error_text));
+  if (any.input) return to_hex(require(encode_input_packet(*any.input), input_packet_error_text));
+  if (any.drawing) return to_hex(require(encode_drawing_record(*any.drawing), drawing_message_error_text));
   if (any.clipboard) {
-    return to_hex(or_fail(clipboard_record_encode(any.clipboard->record()), "No peer would accept this record"));
+    return to_hex(require(clipboard_record_encode(any.clipboard->record()), "No peer would accept this record"));
   }
   if (any.video_report) return to_hex(build_video_report_record(*any.video_report));
   if (any.voice) return to_hex(sound_record(voice_prefix, *any.voice));
@@ -219,7 +219,7 @@ std::string make(const AnyRecord& any) {
 
 std::string convert(std::string_view argument) {
   if (argument.starts_with('{')) return make(json::read<AnyRecord>(argument));
-  return std::string(json::write(parse(or_fail(from_hex(argument), "Give hexadecimal bytes or JSON"))).view());
+  return std::string(json::write(parse(require(from_hex(argument), "Give hexadecimal bytes or JSON"))).view());
 }
 
 }  // namespace

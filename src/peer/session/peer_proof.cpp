@@ -4,7 +4,6 @@
 #include "peer/transport/description_text.hpp"
 #include "peer/transport/peer_transport.hpp"
 #include "peer/transport/transport_error.hpp"
-#include "wire/peer_failure.hpp"
 
 namespace zelto::peer {
 namespace {
@@ -13,7 +12,7 @@ Digest actual_certificate(const rtc::PeerConnection& connection) {
   try {
     return remote_certificate_sha256(connection);
   } catch (const TransportError&) {
-    throw EngineError(std::string(wire::remote_certificate_error_text));
+    throw EngineError("The actual remote DTLS certificate is unavailable");
   }
 }
 
@@ -35,7 +34,7 @@ PeerProof::PeerProof(std::shared_ptr<account::IdentityCell> identity, wire::Role
   context_ = {is_host ? peer_key : own_key, is_host ? own_key : peer_key, binding};
   const BootInstant now = BootClock::now();
   consent_.emplace(now, context_, own_role, input_permitted);
-  wire::or_fail(consent_->decide(true, now), wire::session_consent_error_text);
+  require(consent_->decide(true, now), wire::session_consent_error_text);
 }
 
 wire::Hello PeerProof::sign_hello(std::string_view own_description) {
@@ -47,7 +46,7 @@ ProvenPeer PeerProof::check(const wire::Hello& peer, const rtc::PeerConnection& 
   const Digest certificate = actual_certificate(connection);
   wire::SessionRecordKeys keys = derive_keys(
       require(std::exchange(own_hello_, std::nullopt), "Local identity proof is unavailable"), peer, certificate);
-  wire::or_fail(consent_->authenticate(keys.control.peer(), BootClock::now()), wire::session_consent_error_text);
+  require(consent_->authenticate(keys.control.peer(), BootClock::now()), wire::session_consent_error_text);
   return {std::make_shared<const wire::SessionConsent>(*consent_), std::move(keys)};
 }
 
