@@ -1,5 +1,6 @@
 #include <fmt/format.h>
 
+#include "base/overloaded.hpp"
 #include "engine/engine_test.hpp"
 #include "media/display_selection.hpp"
 #include "platform/scripted/virtual_server.hpp"
@@ -27,11 +28,6 @@ Uuid id_of(std::uint8_t last) {
 std::string shown(const Uuid& id) {
   return id == id_of(id.bytes[15]) ? fmt::format("#{}", id.bytes[15]) : "a new session";
 }
-
-template <class... Cases>
-struct Overloaded : Cases... {
-  using Cases::operator()...;
-};
 
 /// What the registration is asked, in words.
 std::string tell(const session::RegistrationCommand& posted) {
