@@ -2,7 +2,7 @@
 
 #include "account/saved_sign_in.hpp"
 #include "account/session_renewal.hpp"
-#include "async/blocking.hpp"
+#include "async/worker.hpp"
 
 namespace zelto::account {
 
@@ -12,15 +12,11 @@ async::Awaitable<SavedSignInTurn> take_saved_sign_in_turn(std::shared_ptr<Accoun
 }
 
 async::Awaitable<> save_sign_in(SavedSignInTurn turn, SecretText refresh_token, OldSignIn old) {
-  return async::blocking([turn = std::move(turn), refresh_token = std::move(refresh_token), old] {
-    try {
-      old == OldSignIn::keep ? replace_saved_session(std::nullopt, refresh_token) : save_session(refresh_token);
-    } catch (const EngineError&) {
-      throw;
-    } catch (const std::exception&) {
-      throw EngineError("Session storage unavailable");
-    }
-  });
+  return async::on_worker(
+      [turn = std::move(turn), refresh_token = std::move(refresh_token), old] {
+        old == OldSignIn::keep ? replace_saved_session(std::nullopt, refresh_token) : save_session(refresh_token);
+      },
+      "Session storage unavailable");
 }
 
 async::Awaitable<> remove_sign_in(SavedSignInTurn turn) {
