@@ -1,6 +1,6 @@
 #include "rtc/sctp/checksum.hpp"
 
-#include <array>
+#include <boost/crc.hpp>
 #include <cstring>
 
 #if defined(__x86_64__)
@@ -10,20 +10,10 @@
 namespace zelto::rtc {
 namespace {
 
-constexpr std::array<std::uint32_t, 256> table = [] {
-  std::array<std::uint32_t, 256> made = {};
-  for (std::uint32_t i = 0; i < made.size(); ++i) {
-    std::uint32_t value = i;
-    for (int bit = 0; bit < 8; ++bit) value = (value >> 1) ^ ((value & 1) != 0 ? 0x82f63b78U : 0);
-    made[i] = value;
-  }
-  return made;
-}();
-
 std::uint32_t by_table(BytesView bytes) {
-  std::uint32_t crc = ~0U;
-  for (const std::uint8_t byte : bytes) crc = (crc >> 8) ^ table[(crc ^ byte) & 0xff];
-  return ~crc;
+  boost::crc_optimal<32, 0x1edc6f41, 0xffffffff, 0xffffffff, true, true> crc;
+  crc.process_bytes(bytes.data(), bytes.size());
+  return crc.checksum();
 }
 
 #if defined(__x86_64__)
