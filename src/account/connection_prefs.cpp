@@ -3,10 +3,10 @@
 #include <fmt/format.h>
 
 #include <algorithm>
-#include <atomic>
 #include <mutex>
 #include <optional>
 
+#include "async/cell.hpp"
 #include "base/error.hpp"
 #include "base/json.hpp"
 #include "platform/files.hpp"
@@ -38,7 +38,9 @@ ConnectionPrefs load_connection_prefs() try {
   constexpr std::size_t largest_file = 65'536;
   const auto path = connection_prefs_path();
   const auto text = path ? platform::read_file(*path, largest_file) : std::nullopt;
-  return text ? json::try_read<ConnectionPrefs>(*text).value_or(ConnectionPrefs{}) : ConnectionPrefs{};
+  ConnectionPrefs prefs = text ? json::try_read<ConnectionPrefs>(*text).value_or(ConnectionPrefs{}) : ConnectionPrefs{};
+  prefs.idle_timeout_minutes = std::min(prefs.idle_timeout_minutes, longest_idle_timeout);
+  return prefs;
 } catch (const platform::FileError&) {
   return {};
 }
@@ -58,46 +60,41 @@ void save_connection_prefs(const ConnectionPrefs& prefs) {
 
 /// The choices of this process. Whoever reads one never waits for the disk, except at the first time.
 struct CurrentPrefs {
-  explicit CurrentPrefs(const ConnectionPrefs& stored)
-      : relay_only(stored.relay_only),
-        idle_timeout_minutes(std::min(stored.idle_timeout_minutes, longest_idle_timeout)) {}
-
-  std::atomic<bool> relay_only;
-  std::atomic<std::uint32_t> idle_timeout_minutes;
+  async::Cell<ConnectionPrefs> choices{load_connection_prefs()};
   std::mutex one_setter;
 };
 
 CurrentPrefs& current() {
-  static CurrentPrefs prefs(load_connection_prefs());
+  [[clang::no_destroy]] static CurrentPrefs prefs;
   return prefs;
 }
 
 template <class T>
-void change(std::atomic<T> CurrentPrefs::* choice, T value, const std::string& log_line) {
+void change(T ConnectionPrefs::* choice, T value, const std::string& log_line) {
   CurrentPrefs& prefs = current();
   const std::lock_guard lock(prefs.one_setter);
-  prefs.*choice = value;
-  save_connection_prefs({prefs.relay_only, prefs.idle_timeout_minutes});
+  prefs.choices.update([&](ConnectionPrefs& choices) { choices.*choice = value; });
+  save_connection_prefs(prefs.choices.get());
   platform::append_log_line("settings", log_line);
 }
 
 }  // namespace
 
 bool relay_only_pref() {
-  return current().relay_only;
+  return current().choices.get().relay_only;
 }
 
 void set_relay_only_pref(bool relay_only) {
-  change(&CurrentPrefs::relay_only, relay_only, fmt::format("relay_only={}", relay_only));
+  change(&ConnectionPrefs::relay_only, relay_only, fmt::format("relay_only={}", relay_only));
 }
 
 std::uint32_t idle_timeout_pref() {
-  return current().idle_timeout_minutes;
+  return current().choices.get().idle_timeout_minutes;
 }
 
 void set_idle_timeout_pref(std::uint32_t minutes) {
   const std::uint32_t limited = std::min(minutes, longest_idle_timeout);
-  change(&CurrentPrefs::idle_timeout_minutes, limited, fmt::format("idle_timeout_minutes={}", limited));
+  change(&ConnectionPrefs::idle_timeout_minutes, limited, fmt::format("idle_timeout_minutes={}", limited));
 }
 
 }  // namespace zelto::account
