@@ -11,6 +11,7 @@
 #include "account/saved_sign_in.hpp"
 #include "account/sign_out.hpp"
 #include "async/runtime.hpp"
+#include "support/eventually.hpp"
 #include "support/local_services.hpp"
 #include "support/test_home.hpp"
 
@@ -57,12 +58,11 @@ protected:
 
   /// Waits for the end of what happens by itself.
   void settle() {
-    const auto is_moving = [&] {
+    const auto is_settled = [&] {
       const Phase phase = status().phase;
-      return phase == Phase::starting || phase == Phase::waiting_browser || phase == Phase::verifying;
+      return phase != Phase::starting && phase != Phase::waiting_browser && phase != Phase::verifying;
     };
-    const Instant patience = SteadyClock::now() + std::chrono::seconds(60);
-    while (is_moving() && SteadyClock::now() < patience) std::this_thread::sleep_for(std::chrono::milliseconds(2));
+    test::eventually(is_settled, std::chrono::seconds(60));
     wait_for_disk();
   }
 

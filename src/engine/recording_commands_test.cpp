@@ -2,6 +2,7 @@
 
 #include "engine/engine_test.hpp"
 #include "features/recording/recording_writer.hpp"
+#include "support/eventually.hpp"
 #include "support/own_home.hpp"
 
 namespace zelto::engine {
@@ -62,13 +63,12 @@ TEST_F(RecordingCommands, tell_why_nothing_is_recorded) {
     EXPECT_EQ(ask("start", id, film_), "Wait for a previous recording to finish saving");
     for (std::size_t i = 1; i < sessions_.size(); ++i) sessions_[i]->end();
   }
-  const Instant end = SteadyClock::now() + 10s;
-  while (ask("start", id, film_) != "null" && SteadyClock::now() < end) std::this_thread::sleep_for(1ms);
+  test::eventually([&] { return ask("start", id, film_) == "null"; });
   EXPECT_EQ(ask("may_start", id), "false");
   EXPECT_EQ(ask("start", id, film_), not_permitted) << "there is one already";
   EXPECT_EQ(ask("stop", id), "null");
   EXPECT_EQ(ask("stop", id), "null");
-  while (ask("may_start", id) != "true" && SteadyClock::now() < end) std::this_thread::sleep_for(1ms);
+  test::eventually([&] { return ask("may_start", id) == "true"; });
   EXPECT_EQ(status()["recording"]["message"].text(), "Recording ended before a complete video frame arrived");
 }
 

@@ -5,6 +5,7 @@
 #include "engine/engine_test.hpp"
 #include "platform/session_marker.hpp"
 #include "session/view/status_snapshot.hpp"
+#include "support/eventually.hpp"
 
 namespace zelto::engine {
 namespace {
@@ -197,9 +198,7 @@ TEST_F(Status, is_known_to_the_other_people_of_this_computer) {
   const auto news = runtime.spawn(session::tell_other_engines(core()));
   const auto becomes_marked = [](bool marked) {
     const std::filesystem::path marker = platform::user_session_marker_path().value();
-    const Instant end = SteadyClock::now() + 10s;
-    while (std::filesystem::exists(marker) != marked && SteadyClock::now() < end) std::this_thread::sleep_for(10ms);
-    return std::filesystem::exists(marker) == marked;
+    return test::eventually([&] { return std::filesystem::exists(marker) == marked; });
   };
   EXPECT_TRUE(becomes_marked(false));
   open_active_session();

@@ -14,8 +14,11 @@
 #include "session/requests/session_requests.hpp"
 #include "session/requests/stop_session.hpp"
 #include "session/view/status_snapshot.hpp"
+#include "support/eventually.hpp"
 
 namespace zelto::registration {
+
+using test::eventually;
 
 /// Several computers of this process, each with an engine of its own, registered at the local services.
 class RoadTest : public ServiceTest {
@@ -150,17 +153,6 @@ protected:
       for (const json::Value& message : *messages.array()) text.append(*message["type"].text()).append(" ");
     }
     return text.substr(0, text.size() - std::string_view("presence ").size());
-  }
-
-  /// Waits until something is the case.
-  template <class Test>
-  static bool eventually(const Test& test, Duration patience = std::chrono::seconds(10)) {
-    const Instant end = SteadyClock::now() + patience;
-    while (!test()) {
-      if (SteadyClock::now() >= end) return false;
-      std::this_thread::sleep_for(std::chrono::milliseconds(5));
-    }
-    return true;
   }
 
   /// Lets the time run, above all where a computer only waits before it connects again.

@@ -11,6 +11,7 @@
 #include "base/encoding.hpp"
 #include "platform/folders.hpp"
 #include "session/engine_core.hpp"
+#include "support/eventually.hpp"
 #include "support/full_disk.hpp"
 #include "support/processes.hpp"
 #include "support/test_home.hpp"
@@ -131,9 +132,7 @@ protected:
   std::string log() const { return content(identity_folder_ / "commands.log"); }
 
   void wait_for(std::string_view event) const {
-    const Instant end = SteadyClock::now() + 20s;
-    while (log().find(event) == std::string::npos && SteadyClock::now() < end) std::this_thread::sleep_for(5ms);
-    EXPECT_THAT(log(), HasSubstr(std::string(event)));
+    EXPECT_TRUE(test::eventually([&] { return log().find(event) != std::string::npos; })) << event << "\n" << log();
   }
 
   /// What the service is told next.

@@ -10,6 +10,7 @@
 #include "platform/linux/x11_keyboard.hpp"
 #include "platform/linux/x11_seat.hpp"
 #include "platform/scripted/watcher_window.hpp"
+#include "support/eventually.hpp"
 #include "support/local_services.hpp"
 #include "support/own_computer.hpp"
 #include "support/signed_in_computer.hpp"
@@ -24,15 +25,6 @@ using testing::Not;
 
 constexpr const char* helper = "/usr/lib/zelto-remote/zelto-remote-helper";
 constexpr const char* cookie = "etc/X11/server.auth";
-
-bool eventually(const std::function<bool()>& condition, Duration patience = 20s) {
-  const Instant end = SteadyClock::now() + patience;
-  while (!condition()) {
-    if (SteadyClock::now() >= end) return false;
-    std::this_thread::sleep_for(20ms);
-  }
-  return true;
-}
 
 /// A bare computer with X servers, whose sign-in screen has the screen and the keyboard.
 class SigninScreen : public TestHome {

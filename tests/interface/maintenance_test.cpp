@@ -8,6 +8,7 @@
 #include <thread>
 
 #include "platform/scripted/virtual_server.hpp"
+#include "support/eventually.hpp"
 #include "support/local_services.hpp"
 #include "support/signed_in_computer.hpp"
 #include "support/test_home.hpp"
@@ -26,16 +27,6 @@ protected:
   void start() {
     host_.emplace(home_ / "host", "Workshop", "pia@example.com", screen_.display());
     EXPECT_TRUE(eventually([&] { return *host_->status()["unattended_enabled"].boolean(); }));
-  }
-
-  template <class Test>
-  static bool eventually(const Test& test, Duration patience = 20s) {
-    const Instant end = SteadyClock::now() + patience;
-    while (!test()) {
-      if (SteadyClock::now() >= end) return false;
-      std::this_thread::sleep_for(10ms);
-    }
-    return true;
   }
 
   json::Value sign(std::string_view script) {

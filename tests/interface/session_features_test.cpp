@@ -9,6 +9,7 @@
 #include "platform/linux/pulse_sound.hpp"
 #include "platform/scripted/sound_server.hpp"
 #include "platform/scripted/virtual_server.hpp"
+#include "support/eventually.hpp"
 #include "support/local_services.hpp"
 #include "support/signed_in_computer.hpp"
 #include "support/test_home.hpp"
@@ -116,11 +117,7 @@ TEST_F(SessionSound, lets_people_hear_the_other_computer_and_each_other) {
   at_host.reset();
   viewer_.call("remote_close", json::object({{"session", session}}));
   host_.reach("ready");
-  const Instant end = SteadyClock::now() + 10s;
-  while (at_host_.listeners() + at_viewer_.listeners() > 0 && SteadyClock::now() < end) {
-  }
-  EXPECT_EQ(at_host_.listeners(), 0u);
-  EXPECT_EQ(at_viewer_.listeners(), 0u);
+  EXPECT_TRUE(eventually([&] { return at_host_.listeners() + at_viewer_.listeners() == 0; }));
 }
 
 }  // namespace

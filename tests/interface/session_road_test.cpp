@@ -9,6 +9,7 @@
 #include "base/error.hpp"
 #include "platform/scripted/virtual_server.hpp"
 #include "platform/scripted/watcher_window.hpp"
+#include "support/eventually.hpp"
 #include "support/local_services.hpp"
 #include "support/signed_in_computer.hpp"
 #include "support/test_home.hpp"
@@ -65,20 +66,15 @@ protected:
   }
 
   void expect_message(Place& place, std::string_view beginning) {
-    const Instant end = SteadyClock::now() + 20s;
-    while (!place.computer->status()["message"].text()->starts_with(beginning) && SteadyClock::now() < end) {
-    }
+    eventually([&] { return place.computer->status()["message"].text()->starts_with(beginning); });
     const json::Value status = place.computer->status();
     fmt::print("  {:<10} {:<18} {}\n", place.name, phases(status), *status["message"].text());
     EXPECT_THAT(std::string(*status["message"].text()), testing::StartsWith(std::string(beginning)));
   }
 
   void expect_reconnecting(Place& place, bool wanted) {
-    const Instant end = SteadyClock::now() + 20s;
-    const auto is_reconnecting = [&] { return *place.computer->status()["reconnecting"].boolean() == wanted; };
-    while (!is_reconnecting() && SteadyClock::now() < end) {
-    }
-    EXPECT_TRUE(is_reconnecting()) << place.name;
+    const auto is_reconnecting = [&] { return *place.computer->status()["reconnecting"].boolean(); };
+    EXPECT_TRUE(eventually([&] { return is_reconnecting() == wanted; })) << place.name;
   }
 
   /// A member of the status, as soon as there is something in it.

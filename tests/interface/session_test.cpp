@@ -8,6 +8,7 @@
 #include "base/error.hpp"
 #include "platform/scripted/virtual_server.hpp"
 #include "platform/scripted/watcher_window.hpp"
+#include "support/eventually.hpp"
 #include "support/local_services.hpp"
 #include "support/played_film.hpp"
 #include "support/signed_in_computer.hpp"
@@ -115,11 +116,7 @@ TEST_F(Session, is_kept_as_a_film) {
     return shown;
   };
   const auto wait_until_allowed = [&] {
-    const Instant end = SteadyClock::now() + 20s;
-    const auto is_allowed = [&] {
-      return viewer_.call("remote_record_may_start", json::object({{"session", session}}));
-    };
-    while (json::write(is_allowed()) != "true" && SteadyClock::now() < end) std::this_thread::sleep_for(20ms);
+    eventually([&] { return viewer_.call("remote_record_may_start", json::object({{"session", session}})) == true; });
   };
   ASSERT_TRUE(viewer_.next_picture(session, 20s));
   wait_until_allowed();
@@ -184,9 +181,7 @@ TEST_F(Session, one_person_draws_and_points_on_the_screen_of_another) {
   const platform::Rectangle middle{600, 350, 80, 100};
   const auto shows = [&](std::uint32_t color) { return std::ranges::count(screen_.shown(middle), color) > 50; };
   const auto comes_to_show = [&](std::uint32_t color, bool wanted) {
-    const Instant end = SteadyClock::now() + 10s;
-    while (shows(color) != wanted && SteadyClock::now() < end) std::this_thread::sleep_for(10ms);
-    return shows(color) == wanted;
+    return eventually([&] { return shows(color) == wanted; });
   };
   const auto message = json::read<json::Value>(
       R"({"kind":"stroke","id":1,"tool":"pen","color":3,"width":4,"points":[[0,32768],[65535,32768]],"done":true})");

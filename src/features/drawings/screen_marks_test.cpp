@@ -8,6 +8,7 @@
 
 #include "platform/linux/x11_seat.hpp"
 #include "platform/scripted/virtual_server.hpp"
+#include "support/eventually.hpp"
 
 namespace zelto::features {
 namespace {
@@ -20,10 +21,7 @@ TEST(ScreenMarks, belong_to_their_viewers) {
   constexpr platform::Rectangle left{0, 0, 400, 300}, right{400, 0, 400, 300};
   constexpr std::uint32_t blue = 0x1e7bff, green = 0x22b14c, red = 0xba2034;
   const auto comes_to_show = [&](const platform::Rectangle& area, std::uint32_t color, bool wanted = true) {
-    const auto shows = [&] { return std::ranges::count(server.shown(area), color) > 0; };
-    const Instant end = SteadyClock::now() + 10s;
-    while (shows() != wanted && SteadyClock::now() < end) std::this_thread::sleep_for(5ms);
-    return shows() == wanted;
+    return test::eventually([&] { return (std::ranges::count(server.shown(area), color) > 0) == wanted; });
   };
   const Uuid anna = Uuid::random(), ben = Uuid::random();
   const auto marks = std::make_shared<ScreenMarks>(platform::x11_seat(server.display()));

@@ -7,12 +7,14 @@
 
 #include "features/files/file_owner_registry.hpp"
 #include "features/joined_computers_test.hpp"
+#include "support/eventually.hpp"
 #include "support/test_home.hpp"
 
 namespace zelto::features {
 namespace {
 
 using namespace std::chrono_literals;
+using test::eventually;
 namespace fs = std::filesystem;
 using Connection = JoinedComputers::Connection;
 
@@ -34,18 +36,9 @@ protected:
     return core.part<FileOwnerRegistry>()->find_active_file_owner(of_host ? *computers.host : *computers.viewer);
   }
 
-  template <class Condition>
-  static bool soon(Condition condition, Duration limit = 20s) {
-    const Instant end = SteadyClock::now() + limit;
-    while (SteadyClock::now() < end) {
-      if (condition()) return true;
-      std::this_thread::sleep_for(1ms);
-    }
-    return false;
-  }
   /// Whether both sides can send.
   bool is_connected() const {
-    return soon([&] {
+    return eventually([&] {
       try {
         return owner(true)->file_transfer_status().connected && owner(false)->file_transfer_status().connected;
       } catch (const EngineError&) {  // there are no owners yet
@@ -65,9 +58,9 @@ protected:
       const auto incoming = to->file_transfer_status().incoming;
       return incoming && incoming->id == id && incoming->phase == TransferPhase::offered;
     };
-    if (!soon(is_offered)) return false;
+    if (!eventually(is_offered)) return false;
     computers.run(to->files_command_answer(id, place.string()));
-    const bool is_over = soon([&] { return !is_active(from->file_transfer_status().outgoing->phase); }, 60s);
+    const bool is_over = eventually([&] { return !is_active(from->file_transfer_status().outgoing->phase); }, 60s);
     return is_over && content(place) == text;
   }
 
@@ -106,7 +99,7 @@ TEST_F(FileChannel, goes_on_by_the_next_connection_when_its_own_ends) {
     const auto file = owner(true)->file_transfer_status().outgoing;
     return file && file->offset > 0;
   };
-  EXPECT_TRUE(soon(is_on_its_way));
+  EXPECT_TRUE(eventually(is_on_its_way));
   computers.cut(first);
   people.join();
 }

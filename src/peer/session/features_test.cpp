@@ -6,12 +6,14 @@
 #include "features/files/file_owner_registry.hpp"
 #include "peer/session/played_session_test.hpp"
 #include "session/connection/viewer_choices.hpp"
+#include "support/eventually.hpp"
 #include "support/own_network.hpp"
 
 namespace zelto::peer {
 namespace {
 
 using namespace std::chrono_literals;
+using test::eventually;
 
 std::vector<std::string> chat_of(const PlayedEngine& engine) {
   std::vector<std::string> texts;
@@ -26,12 +28,6 @@ bool was_active(const PlayedEngine& host) {
   return host.session->part<session::ViewerActivity>()->last() > BootClock::now() - 1h;
 }
 
-template <class Condition>
-bool soon(Condition condition) {
-  for (int i = 0; i < 6000 && !condition(); ++i) std::this_thread::sleep_for(10ms);
-  return condition();
-}
-
 TEST(SessionFeatures, people_write_to_each_other_across_renewals) {
   PlayedSession session({.chat = true});
   const auto can_write = [&] {
@@ -39,18 +35,18 @@ TEST(SessionFeatures, people_write_to_each_other_across_renewals) {
            session.viewer.session->part<features::Chat>()->transport();
   };
   auto first = session.connect();
-  ASSERT_TRUE(soon(can_write));
+  ASSERT_TRUE(eventually(can_write));
   forget_activity(session.host);
   session.run(features::send_chat_message(session.viewer.session, "hello"));
-  EXPECT_TRUE(soon([&] { return chat_of(session.host) == std::vector<std::string>{"hello"}; }));
-  EXPECT_TRUE(soon([&] { return was_active(session.host); }));
+  EXPECT_TRUE(eventually([&] { return chat_of(session.host) == std::vector<std::string>{"hello"}; }));
+  EXPECT_TRUE(eventually([&] { return was_active(session.host); }));
 
   auto second = session.connect(&first);
   EXPECT_EQ(session.reason_of_end(first.viewer), "");
   EXPECT_EQ(session.reason_of_end(first.host), "");
-  ASSERT_TRUE(soon(can_write));
+  ASSERT_TRUE(eventually(can_write));
   session.run(features::send_chat_message(session.host.session, "hi"));
-  EXPECT_TRUE(soon([&] { return chat_of(session.viewer) == std::vector<std::string>{"hello", "hi"}; }));
+  EXPECT_TRUE(eventually([&] { return chat_of(session.viewer) == std::vector<std::string>{"hello", "hi"}; }));
 }
 
 TEST(SessionFeatures, no_message_is_lost_with_its_connection) {
@@ -58,7 +54,7 @@ TEST(SessionFeatures, no_message_is_lost_with_its_connection) {
   PlayedSession session({.chat = true});
   auto first = session.connect();
   for (const PlayedEngine* engine : {&session.host, &session.viewer}) {
-    ASSERT_TRUE(soon([&] { return bool(engine->session->part<features::Chat>()->transport()); }));
+    ASSERT_TRUE(eventually([&] { return bool(engine->session->part<features::Chat>()->transport()); }));
   }
   test::cut_present_connections();
   session.run(features::send_chat_message(session.viewer.session, "hello"));
@@ -66,8 +62,8 @@ TEST(SessionFeatures, no_message_is_lost_with_its_connection) {
   auto second = session.connect(&first);
   EXPECT_EQ(session.reason_of_end(first.viewer), "");
   first.host.flags.stop.raise();  // it would notice by itself later
-  EXPECT_TRUE(soon([&] { return chat_of(session.host) == std::vector<std::string>{"hi", "hello"}; }));
-  EXPECT_TRUE(soon([&] { return chat_of(session.viewer) == std::vector<std::string>{"hello", "hi"}; }));
+  EXPECT_TRUE(eventually([&] { return chat_of(session.host) == std::vector<std::string>{"hi", "hello"}; }));
+  EXPECT_TRUE(eventually([&] { return chat_of(session.viewer) == std::vector<std::string>{"hello", "hi"}; }));
 }
 
 std::shared_ptr<features::FileOwnerHandle> files_of(const PlayedEngine& engine) {
@@ -86,16 +82,16 @@ TEST(SessionFeatures, a_file_crosses_while_its_connection_is_replaced_and_cut) {
   const auto is_connected = [&] {
     return host->file_transfer_status().connected && viewer->file_transfer_status().connected;
   };
-  ASSERT_TRUE(soon(is_connected));
+  ASSERT_TRUE(eventually(is_connected));
   const std::filesystem::path source = session.host.core.data_dir / "file",
                               place = session.viewer.core.data_dir / "new";
   const std::string text(100'000'000, 'x');
   std::ofstream(source) << text;
   session.run(host->files_command_offer(source.string()));
-  ASSERT_TRUE(soon([&] { return viewer->file_transfer_status().incoming.has_value(); }));
+  ASSERT_TRUE(eventually([&] { return viewer->file_transfer_status().incoming.has_value(); }));
   session.run(viewer->files_command_answer(viewer->file_transfer_status().incoming->id, place.string()));
   const auto has_more_than = [&](std::uint64_t bytes) {
-    return soon([&] { return viewer->file_transfer_status().incoming->offset > bytes; });
+    return eventually([&] { return viewer->file_transfer_status().incoming->offset > bytes; }, 60s);
   };
   ASSERT_TRUE(has_more_than(1'000'000));
   forget_activity(session.host);
@@ -110,9 +106,12 @@ TEST(SessionFeatures, a_file_crosses_while_its_connection_is_replaced_and_cut) {
     end->flags.hold_end.set(true);
     end->flags.stop.raise();
   }
-  ASSERT_TRUE(soon([&] { return !host->file_transfer_status().connected; }));
+  ASSERT_TRUE(eventually([&] { return !host->file_transfer_status().connected; }));
   auto third = session.connect(&second);
-  ASSERT_TRUE(soon([&] { return host->file_transfer_status().outgoing->phase == features::TransferPhase::complete; }));
+  const auto is_complete = [&] {
+    return host->file_transfer_status().outgoing->phase == features::TransferPhase::complete;
+  };
+  ASSERT_TRUE(eventually(is_complete, 60s));
   EXPECT_TRUE(read(place) == text);
 
   session.host.session->end();

@@ -5,6 +5,7 @@
 #include "features/printing/received_print_jobs.hpp"
 #include "peer/session/played_session_test.hpp"
 #include "platform/folders.hpp"
+#include "support/eventually.hpp"
 #include "support/test_home.hpp"
 
 namespace zelto::peer {
@@ -43,8 +44,7 @@ protected:
   /// The documents at the viewer, once there are so many.
   static std::vector<std::string> received(const PlayedSession& session, std::size_t count) {
     const auto files = session.viewer.session->part<features::ReceivedPrintJobs>()->files();
-    const Instant end = SteadyClock::now() + 30s;
-    while (files.get().size() < count && SteadyClock::now() < end) std::this_thread::sleep_for(10ms);
+    test::eventually([&] { return files.get().size() >= count; }, 30s);
     std::vector<std::string> documents;
     for (const std::string& file : files.get()) documents.push_back(content(file));
     return documents;

@@ -10,6 +10,7 @@
 #include "session/connection/viewer_choices.hpp"
 #include "session/requests/input_delivery.hpp"
 #include "session/view/status_snapshot.hpp"
+#include "support/eventually.hpp"
 #include "support/own_network.hpp"
 
 namespace zelto::peer {
@@ -61,11 +62,8 @@ protected:
 
   /// What the host holds down, once it is this or time is up.
   std::vector<std::string> wait_for_held(const std::vector<std::string>& wanted) const {
-    std::vector<std::string> held = window_.held_down();
-    for (const Instant end = SteadyClock::now() + 5s; held != wanted && SteadyClock::now() < end;) {
-      std::this_thread::sleep_for(10ms);
-      held = window_.held_down();
-    }
+    std::vector<std::string> held;
+    test::eventually([&] { return (held = window_.held_down()) == wanted; }, 5s);
     return held;
   }
 
@@ -177,12 +175,9 @@ TEST_F(RemoteHands, let_go_however_much_was_done_while_the_desktop_hung) {
 TEST_F(RemoteHands, see_what_the_pointer_is_for) {
   auto first = connect();
   const auto is_shown = [&](const std::string& shape) {
-    std::optional<std::string> shown;
-    for (const Instant end = SteadyClock::now() + 10s; shown != shape && SteadyClock::now() < end;) {
-      std::this_thread::sleep_for(10ms);
-      shown = session_.run(session::build_remote_status(session_.viewer.core)).sessions.at(0).cursor_shape;
-    }
-    return shown == shape;
+    return test::eventually([&] {
+      return session_.run(session::build_remote_status(session_.viewer.core)).sessions.at(0).cursor_shape == shape;
+    });
   };
   window_.set_cursor("xterm");
   give(input::Position{100, 100});
@@ -339,10 +334,7 @@ TEST_F(HandsOnTwoDisplays, reach_what_is_seen_while_the_chosen_one_is_unplugged)
   };
   const auto shows_pointer = [&](const platform::Rectangle& area) {
     constexpr std::uint32_t red = 0xba2034;
-    const auto is_there = [&] { return std::ranges::count(session_.screen->shown(area), red) > 0; };
-    for (const Instant end = SteadyClock::now() + 10s; !is_there() && SteadyClock::now() < end;)
-      std::this_thread::sleep_for(10ms);
-    return is_there();
+    return test::eventually([&] { return std::ranges::count(session_.screen->shown(area), red) > 0; });
   };
   EXPECT_EQ(give(input::SelectDisplay{1}), "posted");
   EXPECT_EQ(give(input::Action{"pointer:32768,32768"}), "posted");

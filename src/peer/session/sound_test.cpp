@@ -9,6 +9,7 @@
 #include "platform/scripted/sound_server.hpp"
 #include "session/connection/viewer_choices.hpp"
 #include "session/requests/input_delivery.hpp"
+#include "support/eventually.hpp"
 
 namespace zelto::peer {
 namespace {
@@ -43,12 +44,7 @@ protected:
       std::this_thread::sleep_for(300ms);
       return condition();
     };
-    const Instant end = SteadyClock::now() + 10s;
-    while (!is_lasting()) {
-      if (SteadyClock::now() >= end) return false;
-      std::this_thread::sleep_for(10ms);
-    }
-    return true;
+    return test::eventually(is_lasting, 10s);
   }
 
   PlayedSession session_{{.control = true}};

@@ -7,6 +7,7 @@
 
 #include "base/error.hpp"
 #include "session/view/session_snapshot.hpp"
+#include "support/eventually.hpp"
 
 namespace zelto::session {
 namespace {
@@ -211,8 +212,7 @@ TEST_F(Recordings, do_not_wait_for_a_connection_when_the_session_has_ended) {
   feed(lease, "film");
   lease = {};
   sessions_[id_]->end();
-  for (int i = 0; i < 5000 && content("a") != "film"; ++i) std::this_thread::sleep_for(1ms);
-  EXPECT_EQ(content("a"), "film");
+  EXPECT_TRUE(test::eventually([&] { return content("a") == "film"; }));
 }
 
 TEST_F(Recordings, are_limited_in_number) {
@@ -227,10 +227,7 @@ TEST_F(Recordings, are_limited_in_number) {
   EXPECT_EQ(start(id_, "e"), "Wait for a previous recording to finish saving");
   for (std::size_t i = 4; i < max_sessions; ++i) leases.push_back(acquire(Uuid::random()));
   disk_.set(Disk::quick);
-  std::string answer;
-  const Instant end = SteadyClock::now() + 10s;
-  while ((answer = start(id_, "e")) != "fine" && SteadyClock::now() < end) std::this_thread::sleep_for(1ms);
-  EXPECT_EQ(answer, "fine") << "the oldest makes room";
+  EXPECT_TRUE(test::eventually([&] { return start(id_, "e") == "fine"; })) << "the oldest makes room";
 }
 
 }  // namespace
