@@ -16,6 +16,7 @@
 #include "base/error.hpp"
 #include "base/json.hpp"
 #include "wire/clipboard_record.hpp"
+#include "wire/control_words.hpp"
 #include "wire/drawing_message.hpp"
 #include "wire/input_event.hpp"
 #include "wire/record_channel.hpp"
@@ -144,9 +145,6 @@ constexpr auto json_record(json::Tag<Sealed>) {
   return json::strict_record(json::field("counter", &Sealed::counter),
                              json::field("plaintext_size", &Sealed::plaintext_size));
 }
-
-constexpr std::string_view voice_prefix = "zelto-voice-v1:";
-constexpr std::string_view sound_prefix = "zelto-sound-v1:";
 
 /// One record of any kind: exactly one member is set.
 struct AnyRecord {

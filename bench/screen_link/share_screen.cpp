@@ -8,6 +8,7 @@
 #include "screen_link/introduction.hpp"
 #include "screen_link/relay.hpp"
 #include "screen_link/roles.hpp"
+#include "wire/control_words.hpp"
 
 namespace zelto::screen_link {
 namespace {
@@ -22,7 +23,7 @@ async::Awaitable<> listen(std::shared_ptr<peer::ControlLink> control, std::share
     const SecretBytes record = co_await control->receive();
     if (const auto report = wire::parse_video_report_record(record)) {
       video->on_report(*report);
-    } else if (as_text(record) == "zelto-video-keyframe-v1") {
+    } else if (as_text(record) == wire::keyframe_request) {
       video->on_keyframe_request();
     }
   }

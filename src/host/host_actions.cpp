@@ -12,6 +12,7 @@
 #include "host/wake_on_lan.hpp"
 #include "platform/message.hpp"
 #include "session/requests/meeting_room.hpp"
+#include "wire/control_words.hpp"
 
 namespace zelto::host {
 namespace {
@@ -41,10 +42,9 @@ std::vector<std::string> known_host_actions() {
 }
 
 bool is_proper_host_action(std::string_view action) {
-  constexpr std::size_t longest_action = 40;
   constexpr std::string_view with_argument[] = {"wol",     "sound",   "voice", "quality",
                                                 "pointer", "privacy", "block", "lockend"};
-  if (action.size() > longest_action || !is_valid_utf8(action)) return false;
+  if (action.size() > wire::longest_action || !is_valid_utf8(action)) return false;
   const std::size_t colon = action.find(':');
   const std::string_view word = action.substr(0, colon);
   if (word == "meet") return colon != action.npos && session::is_meeting_room_code(action.substr(colon + 1));

@@ -8,6 +8,7 @@
 #include "async/owner_thread.hpp"
 #include "host/host_actions.hpp"
 #include "session/connection/viewer_choices.hpp"
+#include "wire/control_words.hpp"
 
 namespace zelto::host {
 namespace {
@@ -15,8 +16,6 @@ namespace {
 using session::LiveConnection;
 using session::ViewerChoices;
 
-constexpr std::string_view display_selection = "zelto-display-select-v1";
-constexpr std::string_view action_prefix = "zelto-action-v1:";
 constexpr std::size_t most_waiting_rooms = 4;
 
 struct Action {
@@ -114,8 +113,8 @@ private:
 
 async::Awaitable<> follow_viewer_wishes(LiveConnection connection) {
   const auto choices = connection.session->part<ViewerChoices>();
-  connection.records->on(display_selection, [choices, displays = connection.displays](BytesView record) {
-    const bool is_valid = record.size() == display_selection.size() + 1 && record.back() < displays.size();
+  connection.records->on(wire::display_selection, [choices, displays = connection.displays](BytesView record) {
+    const bool is_valid = record.size() == wire::display_selection.size() + 1 && record.back() < displays.size();
     require(is_valid, "Invalid display selection");
     choices->display.update([&](session::ChosenDisplay& chosen) {
       const std::string& wanted = displays[record.back()];
@@ -125,8 +124,9 @@ async::Awaitable<> follow_viewer_wishes(LiveConnection connection) {
 
   auto [rooms, offered_rooms] = async::make_queue<std::string>(most_waiting_rooms);
   const auto actions = std::make_shared<const Actions>(connection, std::move(rooms));
-  connection.records->on(action_prefix,
-                         [actions](BytesView record) { actions->act(as_text(record).substr(action_prefix.size())); });
+  connection.records->on(wire::action_prefix, [actions](BytesView record) {
+    actions->act(as_text(record).substr(wire::action_prefix.size()));
+  });
   while (const auto room = co_await offered_rooms.receive()) {
     co_await connection.update(
         [&](const session::SessionPlace& session) { session.view.meeting_offer = {Uuid::random(), *room}; });

@@ -12,6 +12,7 @@
 #include "session/connection/connection_turns.hpp"
 #include "session/connection/viewer_choices.hpp"
 #include "session/requests/input_delivery.hpp"
+#include "wire/control_words.hpp"
 
 namespace zelto::features {
 namespace {
@@ -155,7 +156,7 @@ private:
       answer.send(refusal("This display is not available"));
       co_return;
     }
-    SecretBytes record = secret_bytes("zelto-display-select-v1");
+    SecretBytes record = secret_bytes(wire::display_selection);
     record.push_back(static_cast<std::uint8_t>(index));
     co_await send_record(record, "Display selection");
     display_ = index;
@@ -191,7 +192,7 @@ private:
   }
 
   async::Awaitable<> send_action(std::string_view action) {
-    SecretBytes record = secret_bytes("zelto-action-v1:");
+    SecretBytes record = secret_bytes(wire::action_prefix);
     record.insert(record.end(), action.begin(), action.end());
     co_await send_record(record, "The action request");
   }
@@ -219,7 +220,7 @@ private:
 async::Awaitable<> send_input(LiveConnection connection) {
   InputSender sender(connection);
   for (const bool posted : {true, false}) {
-    const std::string_view name = posted ? "zelto-input-posted-v1" : "zelto-input-unsupported-v1";
+    const std::string_view name = posted ? wire::input_posted : wire::input_unsupported;
     connection.records->on(
         name, [=, unanswered = sender.unanswered(), records = connection.records.get()](auto record) {
           record.size() == name.size() ? unanswered->resolve(posted) : records->hand_over_as_other(record);

@@ -6,14 +6,13 @@
 #include "async/notifier.hpp"
 #include "media/cursor_kind.hpp"
 #include "media/input_desktop.hpp"
+#include "wire/control_words.hpp"
 
 namespace zelto::features {
 namespace {
 
 using namespace std::chrono_literals;
 using session::LiveConnection;
-
-constexpr std::string_view prefix = "zelto-cursor-v1:";
 
 /// The server tells of each change. A look now and then finds out where another desktop has come to the front.
 async::Awaitable<> tell_viewer(LiveConnection connection) {
@@ -35,7 +34,7 @@ async::Awaitable<> tell_viewer(LiveConnection connection) {
     });
     if (shape != told) {
       told = shape;
-      const std::string record = std::string(prefix) + std::string(media::cursor_kind_name(shape));
+      const std::string record = std::string(wire::cursor_prefix) + std::string(media::cursor_kind_name(shape));
       const async::Sent sent = co_await connection.control->send(as_bytes(record));
       require(sent != async::Sent::closed, "Cursor shape update failed: the connection is closed");
       require(sent != async::Sent::full, "Cursor shape update timed out: the connection is stuck");
@@ -47,8 +46,8 @@ async::Awaitable<> tell_viewer(LiveConnection connection) {
 
 async::Awaitable<> show_application(LiveConnection connection) {
   async::Cell<std::string> shape;
-  connection.records->on(prefix, [shape](BytesView record) mutable {
-    const auto kind = media::parse_cursor_kind(as_text(record).substr(prefix.size()));
+  connection.records->on(wire::cursor_prefix, [shape](BytesView record) mutable {
+    const auto kind = media::parse_cursor_kind(as_text(record).substr(wire::cursor_prefix.size()));
     if (kind) shape.set(std::string(media::cursor_kind_name(*kind)));
   });
   auto changes = shape.changes();

@@ -5,6 +5,7 @@
 #include "async/blocking.hpp"
 #include "features/printing/spooled_print_jobs.hpp"
 #include "platform/message.hpp"
+#include "wire/control_words.hpp"
 
 namespace zelto::features {
 namespace {
@@ -12,7 +13,7 @@ namespace {
 using namespace std::chrono_literals;
 using session::LiveConnection;
 
-constexpr TransferKind print_transfer{print_record_prefix, "Print job transport closed"};
+constexpr TransferKind print_transfer{wire::print_prefix, "Print job transport closed"};
 /// A job that takes longer would never come to its end: connections are replaced, and then it begins anew.
 constexpr Duration longest_transfer = 10min;
 

@@ -11,9 +11,6 @@ namespace zelto::features {
 /// The largest document that crosses, with room for what is sent around it.
 inline constexpr std::size_t largest_print_job = wire::max_clipboard_size - 4096;
 
-/// In front of each record of a job, which is otherwise as one of the clipboard.
-inline constexpr std::string_view print_record_prefix = "zelto-print-v1:";
-
 inline bool is_pdf(BytesView document) {
   return as_text(document).starts_with("%PDF");
 }

@@ -9,6 +9,7 @@
 #include "features/printing/received_print_jobs.hpp"
 #include "platform/message.hpp"
 #include "wire/clipboard_transaction.hpp"
+#include "wire/control_words.hpp"
 
 namespace zelto::features {
 namespace {
@@ -52,8 +53,8 @@ private:
 
 async::Awaitable<> receive_print_jobs(session::LiveConnection connection) {
   const auto jobs = connection.session->part<ReceivedPrintJobs>();
-  connection.records->on(print_record_prefix, [relay = std::make_shared<PrintJobRelay>(jobs)](BytesView record) {
-    relay->relay_print_job_record(record.subspan(print_record_prefix.size()), SteadyClock::now());
+  connection.records->on(wire::print_prefix, [relay = std::make_shared<PrintJobRelay>(jobs)](BytesView record) {
+    relay->relay_print_job_record(record.subspan(wire::print_prefix.size()), SteadyClock::now());
   });
   auto changes = jobs->files().values();
   while (true) {

@@ -7,13 +7,12 @@
 #include "features/sound/sound_sender.hpp"
 #include "platform/log.hpp"
 #include "session/connection/viewer_choices.hpp"
+#include "wire/control_words.hpp"
 
 namespace zelto::features {
 namespace {
 
 using session::LiveConnection;
-
-constexpr std::string_view prefix = "zelto-voice-v1:";
 
 struct VoiceTurns : session::ConnectionTurns {};
 
@@ -29,12 +28,12 @@ void log_switch(bool on, bool has_microphone) {
 async::Awaitable<> speak(LiveConnection connection) {
   const auto voice = connection.session->part<session::ViewerChoices>()->voice;
   const auto turns = connection.session->part<VoiceTurns>();
-  return send_sound(std::move(connection), {prefix, voice, turns, start_microphone_capture, log_switch});
+  return send_sound(std::move(connection), {wire::voice_prefix, voice, turns, start_microphone_capture, log_switch});
 }
 
 async::Awaitable<> hear_voice(LiveConnection connection) {
   const async::Executor executor = co_await boost::asio::this_coro::executor;
-  auto packets = sound_packets(connection, prefix);
+  auto packets = sound_packets(connection, wire::voice_prefix);
   auto wishes = connection.session->part<session::ViewerChoices>()->voice.values();
   bool is_on = false;
   async::Task<AudioPlayback> opening;

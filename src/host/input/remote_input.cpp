@@ -10,6 +10,7 @@
 #include "host/shown_display.hpp"
 #include "session/connection/connection_turns.hpp"
 #include "session/connection/viewer_choices.hpp"
+#include "wire/control_words.hpp"
 
 namespace zelto::host {
 namespace {
@@ -121,7 +122,7 @@ async::Awaitable<> take_remote_input(LiveConnection connection) {
     const bool posted =
         is_posted(co_await hands->inject(connection, std::move(packet)), connection.peer_knows_input_results);
     const async::Sent sent =
-        co_await connection.control->send(as_bytes(posted ? "zelto-input-posted-v1" : "zelto-input-unsupported-v1"));
+        co_await connection.control->send(as_bytes(posted ? wire::input_posted : wire::input_unsupported));
     require(sent != async::Sent::closed, "Input acknowledgment failed");
     require(sent != async::Sent::full, "Input acknowledgment timed out");
   }

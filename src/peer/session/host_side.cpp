@@ -19,6 +19,7 @@
 #include "peer/session/permissions.hpp"
 #include "peer/session/show_active.hpp"
 #include "platform/mac_address.hpp"
+#include "wire/control_words.hpp"
 
 namespace zelto::peer {
 namespace {
@@ -106,7 +107,7 @@ std::shared_ptr<HostFeed> make_feed(const PeerLink& link) {
 
 void listen_for_video(session::ControlRecords& records, const std::shared_ptr<HostFeed>& video) {
   static constexpr Duration between_requests = 500ms;
-  records.on("zelto-video-keyframe-v1", [video, last = Instant()](BytesView) mutable {
+  records.on(wire::keyframe_request, [video, last = Instant()](BytesView) mutable {
     const Instant now = SteadyClock::now();
     if (now - last < between_requests) return;
     last = now;

@@ -10,6 +10,7 @@
 #include "base/error.hpp"
 #include "peer/session/background_log.hpp"
 #include "session/connection/viewer_choices.hpp"
+#include "wire/control_words.hpp"
 #include "wire/record_error.hpp"
 
 namespace zelto::peer {
@@ -18,9 +19,9 @@ namespace {
 using session::LiveConnection;
 
 /// The kinds that a feature takes over. Until it does, a peer that sends them does no harm.
-constexpr std::string_view host_records[] = {
-    "zelto-video-idle-v1", "zelto-sound-v1:", "zelto-voice-v1:", "zelto-cursor-v1:", "zelto-print-v1:"};
-constexpr std::string_view viewer_records[] = {"zelto-voice-v1:", "zelto-draw-v1:", "zelto-action-v1:"};
+constexpr std::string_view host_records[] = {wire::idle_notice, wire::sound_prefix, wire::voice_prefix,
+                                             wire::cursor_prefix, wire::print_prefix};
+constexpr std::string_view viewer_records[] = {wire::voice_prefix, wire::drawing_record_prefix, wire::action_prefix};
 
 [[noreturn]] void refuse_record_of_host(BytesView record) {
   std::string line = fmt::format("dir=host->viewer control record rejected: unknown type (prefix={}, len={})",

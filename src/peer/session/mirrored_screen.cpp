@@ -6,6 +6,7 @@
 #include "async/race.hpp"
 #include "base/error.hpp"
 #include "base/overloaded.hpp"
+#include "wire/control_words.hpp"
 
 namespace zelto::peer {
 namespace {
@@ -65,7 +66,7 @@ async::Awaitable<> MirroredScreen::send(const media::MirrorFrame& frame) {
 }
 
 async::Awaitable<> MirroredScreen::send_idle_notice() {
-  const async::Sent sent = co_await control_->send(as_bytes("zelto-video-idle-v1"));
+  const async::Sent sent = co_await control_->send(as_bytes(wire::idle_notice));
   require(sent != async::Sent::closed, "Video idle notification failed");
   require(sent != async::Sent::full, "Video idle notification timed out");
   last_sign_of_life_ = SteadyClock::now();

@@ -12,6 +12,7 @@
 #include "peer/session/background_log.hpp"
 #include "peer/session/perf_log.hpp"
 #include "peer/session/show_active.hpp"
+#include "wire/control_words.hpp"
 
 namespace zelto::peer {
 namespace {
@@ -115,7 +116,7 @@ async::Awaitable<> watch_over_host(std::shared_ptr<PeerLink> link, std::shared_p
       last_request = now;
       const auto ms = std::chrono::duration_cast<std::chrono::milliseconds>(silent_for).count();
       log_beside("peer", fmt::format("session={} viewer requesting keyframe after {}ms liveness silence", session, ms));
-      co_await connection.control->send(as_bytes("zelto-video-keyframe-v1"));
+      co_await connection.control->send(as_bytes(wire::keyframe_request));
     }
     require(!tells_of_idleness || silent_for <= 10s, "Remote video delivery timed out");
   }

@@ -4,6 +4,7 @@
 #include <utility>
 
 #include "base/error.hpp"
+#include "wire/control_words.hpp"
 
 namespace zelto::peer {
 namespace {
@@ -193,7 +194,7 @@ async::Awaitable<> HostVideo::send(const Picture& picture) {
 
 async::Awaitable<> HostVideo::send_idle_notice() {
   if (SteadyClock::now() - last_sign_of_life_ < between_idle_notices) co_return;
-  const async::Sent sent = co_await control_->send(as_bytes("zelto-video-idle-v1"));
+  const async::Sent sent = co_await control_->send(as_bytes(wire::idle_notice));
   require(sent != async::Sent::closed, "Video idle notification failed");
   require(sent != async::Sent::full, "Video idle notification timed out");
   last_sign_of_life_ = SteadyClock::now();

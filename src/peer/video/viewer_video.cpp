@@ -5,6 +5,7 @@
 
 #include "async/blocking.hpp"
 #include "base/error.hpp"
+#include "wire/control_words.hpp"
 
 namespace zelto::peer {
 namespace {
@@ -99,7 +100,7 @@ async::Awaitable<> ViewerVideo::send_report() {
 async::Awaitable<> ViewerVideo::send_keyframe_request() {
   const Instant now = SteadyClock::now();
   if (now - last_keyframe_request_ < between_keyframe_requests) co_return;
-  require_sent(co_await control_->send(as_bytes("zelto-video-keyframe-v1")), "Keyframe request failed",
+  require_sent(co_await control_->send(as_bytes(wire::keyframe_request)), "Keyframe request failed",
                "Keyframe request timed out");
   last_keyframe_request_ = now;
 }
