@@ -69,14 +69,17 @@ TEST_F(Storage, a_lock_holds_between_processes_and_ends_with_its_holder) {
   FileLock lock = try_lock_file(home_ / "lock");
   EXPECT_FALSE(try_lock_file(home_ / "lock"));
   EXPECT_FALSE(is_free());
-  const pid_t forked = ::fork();
-  if (forked == 0) ::_exit(::pause());
-  std::thread waiting([&] { lock_file(home_ / "lock"); });
-  lock.reset();
-  waiting.join();
-  EXPECT_TRUE(is_free());
-  ::kill(forked, SIGKILL);
-  ::waitpid(forked, nullptr, 0);
+  for (const auto fork : {::fork, ::_Fork}) {  // the second one tells nobody, as if it came while the lock was opened
+    const pid_t forked = fork();
+    if (forked == 0) ::_exit(::pause());
+    std::thread waiting([&] { lock_file(home_ / "lock"); });
+    lock.reset();
+    waiting.join();
+    EXPECT_TRUE(is_free());
+    ::kill(forked, SIGKILL);
+    ::waitpid(forked, nullptr, 0);
+    lock = try_lock_file(home_ / "lock");
+  }
   EXPECT_TRUE(lock_file(home_ / "nothing to lock"));
 }
 

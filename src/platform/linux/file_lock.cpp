@@ -13,6 +13,8 @@ namespace {
 
 struct LockedFile {
   explicit LockedFile(Descriptor opened) : file(std::move(opened)), kept(file) {}
+  /// A process that was forked while the file was opened has it, too. Closing it here would not be enough.
+  ~LockedFile() { ::flock(file, LOCK_UN); }
 
   const Descriptor file;
   const KeptFromForks kept;
