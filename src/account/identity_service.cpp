@@ -24,7 +24,11 @@ async::Awaitable<bool> is_refusal(net::HttpAnswer& answer) {
   const int status = answer.status();
   if (status != 400 && status != 401 && status != 403) co_return false;
   const auto body = co_await answer.body();
-  co_return body && !trim(body->view()).starts_with('<');
+  if (!body) co_return false;
+  constexpr std::string_view mark = "\xef\xbb\xbf";  // some pages begin with it, to say that they are UTF-8
+  std::string_view text = body->view();
+  if (text.starts_with(mark)) text.remove_prefix(mark.size());
+  co_return !trim(text).starts_with('<');
 }
 
 }  // namespace

@@ -31,6 +31,7 @@ TEST_F(Service, each_fault_has_its_sentence) {
       {R"({"status":400})", "Identity request was denied (HTTP 400)", true},
       {R"({"status":401})", "Identity request was denied (HTTP 401)", true},
       {R"({"status":403})", "Identity request was denied (HTTP 403)", true},
+      {R"({"status":403,"body":"\ufeff<html>"})", "Identity request was denied (HTTP 403)", false},
       {R"({"status":404})", "Identity request was denied (HTTP 404)", false},
       {R"({"status":500})", "Identity request was denied (HTTP 500)", false},
       {R"({"deliver":1,"cut":true})", "Identity response interrupted", false},
