@@ -61,7 +61,10 @@ void HostVideo::set_mode(VideoMode mode) {
 
 async::Awaitable<> HostVideo::run() {
   std::optional<Picture> first;
-  while (!first) first = co_await next_picture();
+  while (!first) {
+    first = co_await next_picture();
+    if (!first && control_) co_await send_idle_notice();
+  }
   first_picture_after_.set(SteadyClock::now() - start_);
   while (!sender_) co_await async::take(news_);
   co_await send_first(*first);

@@ -142,15 +142,15 @@ async::Awaitable<> encode_for_seconds() {
   host->set_track(session.track, session.consent);
   host->set_control(session.host_control);
   const auto running = async::spawn(co_await boost::asio::this_coro::executor, carry(host));
-  screen->publish_captured_frame(page(0));
-  for (int seconds = 0; seconds < 6; ++seconds) {
+  for (int seconds = 0; seconds < 8; ++seconds) {
+    if (seconds == 2) screen->publish_captured_frame(page(0));
     EXPECT_TRUE(co_await async::within(2s, session.viewer_control->receive())) << "the viewer would give up";
   }
   EXPECT_TRUE(co_await async::within(5s, viewer.next_picture()));
   co_await session.pair.close();
 }
 
-TEST(LiveVideo, waits_for_a_busy_encoder) {
+TEST(LiveVideo, waits_for_a_busy_computer) {
   run(encode_for_seconds());
 }
 
