@@ -90,8 +90,9 @@ async::Awaitable<> watch_over_host(std::shared_ptr<PeerLink> link, std::shared_p
     co_await async::sleep_for(1s);
     const Instant now = SteadyClock::now();
     require(screen->has_track() || now - start < 8s, "No remote video track arrived");
-    // A new connection that shows nothing has still to replace the old one some time.
-    if (now - start >= 10s) co_await end_replaced_connection(*link);
+    // A new connection that shows nothing has still to replace the old one some time, but a host has half a minute for
+    // its first picture. When it gives up, the old one goes on.
+    if (now - start >= 35s) co_await end_replaced_connection(*link);
 
     const Duration silent_for = silence(*screen, connection);
     const Figures figures = figures_since(window, *screen, now);
