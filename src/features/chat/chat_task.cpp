@@ -39,6 +39,10 @@ struct ChatLink {
     constexpr std::size_t permissions = 1;  // came first
     for (; !sent.empty() && forgotten + permissions < channel.arrived(); ++forgotten) sent.pop_front();
   }
+  std::uint32_t under_way() {
+    forget_arrived();
+    return static_cast<std::uint32_t>(sent.size());
+  }
 
   const std::shared_ptr<session::Session> session;
   const std::shared_ptr<Chat> chat;
@@ -89,7 +93,9 @@ async::Awaitable<> send_messages(std::shared_ptr<ChatLink> link, async::QueueRec
   while (true) {
     auto ready = co_await async::race(lost_texts, requests);
     if (ready.index() == 0 && std::get<0>(ready).empty()) continue;
-    while (const auto delay = rate.delay_for(SteadyClock::now())) co_await take(async::after(*delay));
+    while (const auto delay = rate.delay_for(SteadyClock::now(), link->under_way())) {
+      co_await take(async::after(*delay));
+    }
     if (ready.index() == 0) {
       if (auto text = link->chat->take_lost_text()) {
         link->sent.push_back(*text);
@@ -109,7 +115,6 @@ async::Awaitable<> send_messages(std::shared_ptr<ChatLink> link, async::QueueRec
       request->answer.send(tl::unexpected(error));
       throw;
     }
-    link->forget_arrived();
     link->sent.push_back(request->text);
     link->chat->append_message(true, std::move(request->text));
     request->answer.send({});

@@ -23,6 +23,9 @@ TEST(MessageRate, begins_anew_a_second_after_its_first_message) {
   EXPECT_FALSE(rate.delay_for(start + 1s));
   EXPECT_FALSE(rate.delay_for(start + 1s));
   EXPECT_EQ(rate.delay_for(start + 1s), 1s);
+  EXPECT_EQ(rate.delay_for(start + 2s, 2), 1s) << "those may arrive together with the next ones";
+  EXPECT_FALSE(rate.delay_for(start + 3s, 1));
+  EXPECT_EQ(rate.delay_for(start + 3s), 1s);
 }
 
 class ChatBetweenTwo : public testing::Test {

@@ -13,13 +13,14 @@ class MessageRate {
 public:
   explicit MessageRate(std::uint32_t most) : most_(most) {}
 
-  /// Counts one more message. When it is one too many, nothing is counted, and the answer tells how long to wait.
-  std::optional<Duration> delay_for(Instant now) {
+  /// Counts one more message. When it is one too many, nothing is counted, and the answer tells how long to wait. Those
+  /// that are still under way count again in each new second.
+  std::optional<Duration> delay_for(Instant now, std::uint32_t under_way = 0) {
     if (now - begin_ >= second) {
       begin_ = now;
-      count_ = 0;
+      count_ = under_way;
     }
-    if (count_ == most_) return begin_ + second - now;
+    if (count_ >= most_) return begin_ + second - now;
     ++count_;
     return std::nullopt;
   }

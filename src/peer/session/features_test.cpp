@@ -66,6 +66,28 @@ TEST(SessionFeatures, no_message_is_lost_with_its_connection) {
   EXPECT_TRUE(eventually([&] { return chat_of(session.viewer) == std::vector<std::string>{"hello", "hi"}; }));
 }
 
+TEST(SessionFeatures, many_messages_at_once_after_a_silence_end_no_chat) {
+  test::enter_own_network();
+  PlayedSession session({.chat = true});
+  auto ends = session.connect();
+  const auto chat = session.viewer.session->part<features::Chat>();
+  ASSERT_TRUE(eventually([&] { return bool(chat->transport()); }));
+  ASSERT_EQ(std::system("nft 'add table inet cut; add chain inet cut input { type filter hook input priority 0; }; "
+                        "add rule inet cut input meta l4proto udp drop'"),
+            0);
+  std::vector<std::string> sent;
+  try {
+    for (int i = 0; i < 24; ++i) {
+      session.run(features::send_chat_message(session.viewer.session, std::to_string(i)));
+      sent.push_back(std::to_string(i));
+    }
+  } catch (const EngineError&) {  // the person may try again
+  }
+  ASSERT_EQ(std::system("nft delete table inet cut"), 0);
+  EXPECT_TRUE(eventually([&] { return chat_of(session.host) == sent; }));
+  EXPECT_TRUE(chat->transport());
+}
+
 std::shared_ptr<features::FileOwnerHandle> files_of(const PlayedEngine& engine) {
   return engine.core.part<features::FileOwnerRegistry>()->start_file_owner(engine.session);
 }
