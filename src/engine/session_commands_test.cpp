@@ -425,6 +425,11 @@ TEST_F(UnattendedSharing, can_be_turned_off_at_any_time) {
   EXPECT_EQ(turn_off(), "null");
   EXPECT_EQ(status()["phase"].text(), "ready");
 
+  register_device();
+  change(with(hosting, enabled));
+  change([](EngineSharedState& shared) { shared.status.unattended_session = true; });
+  EXPECT_EQ(turn_off(), "null -> end #7 -> unattended") << "colleagues, too";
+
   const async::StopFlag stop;
   register_device();
   change(with(hosting, enabled));

@@ -41,6 +41,8 @@ void turn_off(EngineSharedState& shared) {
   if (status.unattended_session) {
     shared.link.close();
     status.phase = Phase::closing;
+    // Its colleagues have to go at once, and not only when its connection has ended.
+    if (shared.commands && status.session) shared.commands.try_send(command::RemoveColleague{*status.session});
   }
   const bool was_enabling = status.unattended_pending == UnattendedChange::enabling;
   status.unattended_pending.reset();
