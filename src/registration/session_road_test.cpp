@@ -402,6 +402,16 @@ TEST_F(SessionRoad, a_viewer_that_was_sent_away_stays_away_also_when_the_line_ha
   EXPECT_EQ(viewer.peers->launched, 1);
 }
 
+TEST_F(SessionRoad, a_viewer_that_was_sent_away_while_it_came_back_stays_away) {
+  begin_unattended();
+  control("connection_fault", R"({"type":"signal","withhold":true,"times":2})");
+  viewer.peers->break_connections();
+  expect(host, "negotiating");
+  host.close(*host.status().session);
+  expect_resignation();
+  expect(host, "ready");
+}
+
 TEST_F(SessionRoad, a_viewer_that_nobody_sent_away_comes_back_when_the_network_does) {
   begin_unattended();
   control("connection_open", R"({"open":false})");

@@ -161,10 +161,10 @@ async::Awaitable<> handle(RegistrationState& state, server::Closed message) {
   const LinkId& session = message.session;
   // On a line that has been dead meanwhile it may be the word of the viewer.
   for (auto& one : state.line.sent_away) {
-    one.is_told_late |= one.session == session && state.now().instant - one.since >= patience_with_service;
+    one.may_ask_again |= one.session == session && state.now().instant - one.since >= patience_with_service;
   }
   std::erase_if(state.line.sent_away, [&](const auto& one) {
-    return one.session == session && !one.is_told_late && state.ready_at && one.since >= *state.ready_at;
+    return one.session == session && !one.may_ask_again && state.ready_at && one.since >= *state.ready_at;
   });
   PeerSessionRecord* record = state.line.find_connection(session);
   // Whoever has just ended the session here wants no other one.

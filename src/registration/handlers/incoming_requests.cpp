@@ -57,7 +57,7 @@ bool is_unwelcome(RegistrationState& state, std::uint32_t viewer) {
   const BootInstant now = state.now().instant;
   std::erase_if(state.line.sent_away, [now](const auto& one) { return now - one.since > std::chrono::minutes(2); });
   return std::ranges::any_of(state.line.sent_away, [&](const auto& one) {
-    return one.viewer == viewer && (one.is_told_late || (state.ready_at && one.since < *state.ready_at));
+    return one.viewer == viewer && (one.may_ask_again || (state.ready_at && one.since < *state.ready_at));
   });
 }
 

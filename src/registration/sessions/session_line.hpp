@@ -47,7 +47,7 @@ struct SessionLine {
     LinkId session;
     std::uint32_t viewer;
     BootInstant since;
-    bool is_told_late = false;  // so that it may have asked again before
+    bool may_ask_again = false;  // by itself: it was told too late, or before it saw anything
   };
   std::vector<SentAway> sent_away;
   BootInstant kept_since;  // when the connection to the service was lost

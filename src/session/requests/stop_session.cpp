@@ -9,8 +9,8 @@ namespace {
 constexpr std::string_view already_closed = "This session has already closed";
 constexpr std::string_view stopping = "Stopping the session; video delivery revoked";
 
-void tell_other_side(const EngineSharedState& shared, const Uuid& id) {
-  post_registration_command(shared, command::RemoveColleague{id},
+void tell_other_side(const EngineSharedState& shared, const Uuid& id, bool was_starting = false) {
+  post_registration_command(shared, command::RemoveColleague{id, was_starting},
                             "Sharing stopped locally; the connection service is disconnected",
                             "Sharing stopped locally; the connection service is busy");
 }
@@ -26,11 +26,12 @@ void stop_session_entry(EngineSharedState& shared, const Uuid& id) {
 
 void stop_main_accepted_session(EngineSharedState& shared, const Uuid& id) {
   require(shared.status.session == id, already_closed);
+  const bool was_starting = shared.status.phase == Phase::negotiating;
   shared.link.close();
   shared.status.revoke_grants();
   shared.status.phase = Phase::closing;
   shared.status.message = stopping;
-  tell_other_side(shared, id);
+  tell_other_side(shared, id, was_starting);
 }
 
 async::Awaitable<> close_remote_session(const EngineCore& core, Uuid session) {
