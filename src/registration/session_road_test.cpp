@@ -403,13 +403,24 @@ TEST_F(SessionRoad, a_viewer_that_was_sent_away_stays_away_also_when_the_line_ha
 }
 
 TEST_F(SessionRoad, a_viewer_that_was_sent_away_while_it_came_back_stays_away) {
-  begin_unattended();
-  control("connection_fault", R"({"type":"signal","withhold":true,"times":2})");
-  viewer.peers->break_connections();
-  expect(host, "negotiating");
-  host.close(*host.status().session);
-  expect_resignation();
-  expect(host, "ready");
+  for (const bool loses_service : {false, true}) {
+    const Uuid session = begin_unattended();
+    control("connection_fault", R"({"type":"signal","withhold":true,"times":2})");
+    viewer.peers->break_connections();
+    expect(host, "negotiating");
+    if (loses_service) {
+      control("connection_open", R"({"open":false})");
+      control("cut", R"({"host":200000001})");
+      EXPECT_TRUE(eventually([&] { return host.status().reconnecting; }));
+    }
+    host.close(*host.status().session);
+    if (loses_service) control("connection_open", R"({"open":true})");
+    expect_resignation();
+    expect(host, "ready");
+    viewer.post(session::command::RemoveColleague{session});
+    expect(viewer, "ready");
+    pass(120s);
+  }
 }
 
 TEST_F(SessionRoad, a_viewer_that_nobody_sent_away_comes_back_when_the_network_does) {

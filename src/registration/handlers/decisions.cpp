@@ -117,11 +117,7 @@ async::Awaitable<> handle(RegistrationState& state, command::SwitchSides command
 async::Awaitable<> handle(RegistrationState& state, command::RemoveColleague command) {
   co_await stop_asking(state, command.session);
   if (PeerSessionRecord* record = state.line.find_session_by_connection(command.session)) {
-    // Until it sees the screen, a viewer that comes back by itself takes this for a failure, and asks once more.
-    if (command.was_starting && record->admission != Admission::person) {
-      state.line.sent_away.push_back({record->session_id(), record->peer_connection_id, state.now().instant, true});
-    }
-    co_await end_by_person(state, *record);
+    co_await end_by_person(state, *record, command.was_starting);
   } else if (const PeerSessionRecord* colleague = state.find_connection(LinkId(command.session))) {
     state.line.send_away(*colleague, state.now().instant);
   }

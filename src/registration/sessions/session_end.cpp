@@ -10,9 +10,9 @@ async::Awaitable<> stop_session(RegistrationState& state, PeerSessionRecord& rec
   co_await state.send(wire::client::Close{record.session_id()});
 }
 
-async::Awaitable<> end_by_person(RegistrationState& state, PeerSessionRecord& record) {
+async::Awaitable<> end_by_person(RegistrationState& state, PeerSessionRecord& record, bool was_starting) {
   const BootInstant now = state.now().instant;
-  state.line.send_away(record, now);
+  state.line.send_away(record, now, was_starting);
   for (const PeerSessionRecord& colleague : state.colleague_sessions) {
     if (record.is_host && colleague.joined == record.peer_id) state.line.send_away(colleague, now);
   }

@@ -55,7 +55,7 @@ struct SessionLine {
   bool is_empty() const { return !main_session && further_sessions.empty(); }
 
   /// Somebody here ends a session that this computer hosts, so its viewer may not come back by itself.
-  void send_away(const PeerSessionRecord& record, BootInstant now);
+  void send_away(const PeerSessionRecord& record, BootInstant now, bool was_starting = false);
 
   /// The computer's ticket holds until then, so its sessions may go on.
   void extend_permit(std::uint64_t expires_at, BootInstant now) const;
