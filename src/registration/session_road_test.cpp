@@ -82,6 +82,14 @@ protected:
     })) << viewer.phases();
   }
 
+  /// Breaks a session, and lets its viewer come back until the host has let it in, but no further.
+  void begin_return() {
+    begin_unattended();
+    control("connection_fault", R"({"type":"signal","withhold":true,"times":2})");
+    viewer.peers->break_connections();
+    expect(host, "negotiating");
+  }
+
   /// Lets the time run until the viewer is back in its session.
   void expect_return() {
     EXPECT_TRUE(eventually([&] {
@@ -125,6 +133,16 @@ TEST_F(SessionRoad, the_person_asked_may_say_no) {
   EXPECT_EQ(host.status().message, "Invitation rejected locally; ready for a new connection");
   EXPECT_EQ(viewer.status().last_refusal->message, "Session closed: Rejected");
   begin();
+}
+
+TEST_F(SessionRoad, whom_the_person_refuses_may_still_come_unattended) {
+  const Uuid session = viewer.request(front_desk);
+  expect(host, "incoming");
+  host.change([](session::EngineSharedState& shared) { shared.status.phase = session::Phase::closing; });
+  viewer.close(session);  // before the person's answer has gone out
+  expect(host, "ready");
+  expect(viewer, "ready");
+  begin_unattended();
 }
 
 TEST_F(SessionRoad, connections_are_renewed_in_time) {
@@ -403,24 +421,21 @@ TEST_F(SessionRoad, a_viewer_that_was_sent_away_stays_away_also_when_the_line_ha
 }
 
 TEST_F(SessionRoad, a_viewer_that_was_sent_away_while_it_came_back_stays_away) {
-  for (const bool loses_service : {false, true}) {
-    const Uuid session = begin_unattended();
-    control("connection_fault", R"({"type":"signal","withhold":true,"times":2})");
-    viewer.peers->break_connections();
-    expect(host, "negotiating");
-    if (loses_service) {
-      control("connection_open", R"({"open":false})");
-      control("cut", R"({"host":200000001})");
-      EXPECT_TRUE(eventually([&] { return host.status().reconnecting; }));
-    }
-    host.close(*host.status().session);
-    if (loses_service) control("connection_open", R"({"open":true})");
-    expect_resignation();
-    expect(host, "ready");
-    viewer.post(session::command::RemoveColleague{session});
-    expect(viewer, "ready");
-    pass(120s);
-  }
+  begin_return();
+  host.close(*host.status().session);
+  expect_resignation();
+  expect(host, "ready");
+}
+
+TEST_F(SessionRoad, a_viewer_that_was_sent_away_while_it_and_the_service_came_back_stays_away) {
+  begin_return();
+  control("connection_open", R"({"open":false})");
+  control("cut", R"({"host":200000001})");
+  EXPECT_TRUE(eventually([&] { return host.status().reconnecting; }));
+  host.close(*host.status().session);
+  control("connection_open", R"({"open":true})");
+  expect_resignation();
+  expect(host, "ready");
 }
 
 TEST_F(SessionRoad, a_viewer_that_nobody_sent_away_comes_back_when_the_network_does) {

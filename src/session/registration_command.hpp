@@ -69,7 +69,7 @@ struct Decide {
 /// Ends the session or colleague connection with this id.
 struct RemoveColleague {
   Uuid session;
-  bool was_starting = false;  // so that its viewer has seen nothing yet
+  std::optional<std::uint32_t> unseen_by = {};  // the viewer that nobody had to let in, and that has seen nothing yet
 };
 
 /// Asks again for a session whose host went away.

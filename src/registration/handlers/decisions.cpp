@@ -117,7 +117,7 @@ async::Awaitable<> handle(RegistrationState& state, command::SwitchSides command
 async::Awaitable<> handle(RegistrationState& state, command::RemoveColleague command) {
   co_await stop_asking(state, command.session);
   if (PeerSessionRecord* record = state.line.find_session_by_connection(command.session)) {
-    co_await end_by_person(state, *record, command.was_starting);
+    co_await end_by_person(state, *record);
   } else if (const PeerSessionRecord* colleague = state.find_connection(LinkId(command.session))) {
     state.line.send_away(*colleague, state.now().instant);
   }

@@ -54,9 +54,9 @@ async::Awaitable<> let_go(RegistrationState& state, LinkId session_id) {
 }
 
 /// The service can't be told yet. Perhaps it does not know the session any more, and its viewer already asks again.
-async::Awaitable<> end_later(RegistrationState& state, LinkId session_id, bool was_starting) {
+async::Awaitable<> end_later(RegistrationState& state, LinkId session_id) {
   PeerSessionRecord& record = *state.line.find_connection(session_id);
-  state.line.send_away(record, state.line.kept_since, was_starting);
+  state.line.send_away(record, state.line.kept_since);
   record.request_peer_stop();
   state.ended_while_held.push_back(*find_resumption(state.resumed_sessions, session_id));
   co_await state.update([](EngineSharedState& shared) { shared.status.message = "Ending the session…"; });
@@ -70,8 +70,8 @@ async::Awaitable<bool> handle_held_command(RegistrationState& state, const sessi
   if (!held) co_return false;
   // The connection before has ended, as it should once the present one has taken over.
   if (std::holds_alternative<command::PeerEnded>(command) && *named != *held) co_return false;
-  if (const auto* wish = std::get_if<command::RemoveColleague>(&command)) {
-    co_await end_later(state, *held, wish->was_starting);
+  if (std::holds_alternative<command::RemoveColleague>(command)) {
+    co_await end_later(state, *held);
   } else if (const auto* ended = std::get_if<command::PeerEnded>(&command)) {
     const PeerSessionRecord& record = *state.line.find_connection(*held);
     if (record.is_host && ended->ending.cause == session::Ending::Cause::broken) {

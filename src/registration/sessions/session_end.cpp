@@ -10,9 +10,9 @@ async::Awaitable<> stop_session(RegistrationState& state, PeerSessionRecord& rec
   co_await state.send(wire::client::Close{record.session_id()});
 }
 
-async::Awaitable<> end_by_person(RegistrationState& state, PeerSessionRecord& record, bool was_starting) {
+async::Awaitable<> end_by_person(RegistrationState& state, PeerSessionRecord& record) {
   const BootInstant now = state.now().instant;
-  state.line.send_away(record, now, was_starting);
+  state.line.send_away(record, now);
   for (const PeerSessionRecord& colleague : state.colleague_sessions) {
     if (record.is_host && colleague.joined == record.peer_id) state.line.send_away(colleague, now);
   }
@@ -52,9 +52,7 @@ async::Awaitable<> forget_session(RegistrationState& state, LinkId session_id, s
   }
   co_await state.update([&](session::EngineSharedState& shared) {
     // The person has just ended it, too. When that word comes there is nothing left to end, but its viewer asks again.
-    if (shared.status.phase == session::Phase::closing && !record->stop_requested) {
-      state.line.sent_away.push_back({session_id, record->peer_connection_id, state.now().instant, true});
-    }
+    if (shared.status.phase == session::Phase::closing) state.line.send_away(*record, state.now().instant, true);
     show_ready(shared.status, std::move(message));
   });
 }

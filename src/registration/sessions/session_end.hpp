@@ -14,7 +14,7 @@ async::Awaitable<> close_unwanted(RegistrationState& state, Uuid session);
 async::Awaitable<> stop_session(RegistrationState& state, PeerSessionRecord& record);
 
 /// The same when the person here wants it: then the viewer may not come back by itself.
-async::Awaitable<> end_by_person(RegistrationState& state, PeerSessionRecord& record, bool was_starting = false);
+async::Awaitable<> end_by_person(RegistrationState& state, PeerSessionRecord& record);
 
 /// The same before its first connection, where the service may still wait for the person's answer.
 async::Awaitable<> withdraw_session(RegistrationState& state, PeerSessionRecord& record, bool is_question_open);

@@ -11,10 +11,9 @@ void SessionLine::extend_permit(std::uint64_t expires_at, BootInstant now) const
   permit.set(expires_at, now + std::chrono::seconds(899));
 }
 
-void SessionLine::send_away(const PeerSessionRecord& record, BootInstant now, bool was_starting) {
+void SessionLine::send_away(const PeerSessionRecord& record, BootInstant now, bool looks_like_failure) {
   if (!record.is_host || record.stop_requested) return;
-  // Until it sees the screen, a viewer that comes back by itself takes this for a failure, and asks once more.
-  const bool may_ask_again = was_starting && record.admission != Admission::person;
+  const bool may_ask_again = looks_like_failure && record.admission != Admission::person;
   sent_away.push_back({record.session_id(), record.peer_connection_id, now, may_ask_again});
 }
 

@@ -54,8 +54,9 @@ struct SessionLine {
 
   bool is_empty() const { return !main_session && further_sessions.empty(); }
 
-  /// Somebody here ends a session that this computer hosts, so its viewer may not come back by itself.
-  void send_away(const PeerSessionRecord& record, BootInstant now, bool was_starting = false);
+  /// Somebody here ends a session that this computer hosts, so its viewer may not come back by itself. One that
+  /// takes the end for a failure asks once more, unless a person had to let it in.
+  void send_away(const PeerSessionRecord& record, BootInstant now, bool looks_like_failure = false);
 
   /// The computer's ticket holds until then, so its sessions may go on.
   void extend_permit(std::uint64_t expires_at, BootInstant now) const;

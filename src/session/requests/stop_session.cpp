@@ -9,8 +9,8 @@ namespace {
 constexpr std::string_view already_closed = "This session has already closed";
 constexpr std::string_view stopping = "Stopping the session; video delivery revoked";
 
-void tell_other_side(const EngineSharedState& shared, const Uuid& id, bool was_starting = false) {
-  post_registration_command(shared, command::RemoveColleague{id, was_starting},
+void tell_other_side(const EngineSharedState& shared, const Uuid& id, std::optional<std::uint32_t> unseen_by = {}) {
+  post_registration_command(shared, command::RemoveColleague{id, unseen_by},
                             "Sharing stopped locally; the connection service is disconnected",
                             "Sharing stopped locally; the connection service is busy");
 }
@@ -26,12 +26,12 @@ void stop_session_entry(EngineSharedState& shared, const Uuid& id) {
 
 void stop_main_accepted_session(EngineSharedState& shared, const Uuid& id) {
   require(shared.status.session == id, already_closed);
-  const bool was_starting = shared.status.phase == Phase::negotiating;
+  const bool is_unseen = shared.status.phase == Phase::negotiating && shared.status.unattended_session;
   shared.link.close();
   shared.status.revoke_grants();
   shared.status.phase = Phase::closing;
   shared.status.message = stopping;
-  tell_other_side(shared, id, was_starting);
+  tell_other_side(shared, id, is_unseen ? shared.status.peer : std::nullopt);
 }
 
 async::Awaitable<> close_remote_session(const EngineCore& core, Uuid session) {
