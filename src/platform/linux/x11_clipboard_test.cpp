@@ -99,6 +99,10 @@ TEST(X11Clipboard, BelievesNoServerThatClaimsMoreThanItSent) {
   EXPECT_FALSE(is_taken(xcb_query_tree_reply_t{.length = 1, .children_len = 2}));
   EXPECT_FALSE(
       is_taken(xcb_xfixes_get_cursor_image_and_name_reply_t{.length = 1, .width = 1, .height = 1, .nbytes = 1}));
+  EXPECT_FALSE(is_taken(xcb_randr_get_monitors_reply_t{.nMonitors = 1}));
+  EXPECT_FALSE(is_taken(xcb_render_query_pict_formats_reply_t{.num_screens = 1}));
+  EXPECT_FALSE(is_taken(xcb_input_xi_query_device_reply_t{.num_infos = 1}));
+  EXPECT_FALSE(is_taken(xcb_input_query_device_state_reply_t{.num_classes = 1}));
 }
 
 TEST(X11Clipboard, HeedsNoMessagesOfOtherPrograms) {

@@ -3,17 +3,15 @@
 #include <sys/socket.h>
 #include <xcb/composite.h>
 #include <xcb/damage.h>
-#include <xcb/randr.h>
-#include <xcb/render.h>
 #include <xcb/shape.h>
 #include <xcb/shm.h>
-#include <xcb/xfixes.h>
-#include <xcb/xinput.h>
 #include <xcb/xtest.h>
 
 #include <cerrno>
+#include <limits>
 #include <string_view>
 
+#include "base/bytes.hpp"
 #include "platform/linux/login_session.hpp"
 #include "platform/linux/x11_authority.hpp"
 #include "platform/linux/xcb_xkb.hpp"
@@ -34,14 +32,36 @@ xcb_connection_t* connect_with_password(const std::string& display, X11Password 
   return xcb_connect_to_display_with_auth_info(display.c_str(), &told, &screen);
 }
 
+constexpr auto more_than_any_sends = std::numeric_limits<std::uint64_t>::max();
+
+/// Goes over the entries of a list. False when one of them reaches beyond what the server sent. The first `least` bytes
+/// of an entry tell its size.
+bool skip_entries(ByteReader& sent, std::uint64_t count, std::size_t least, int (*size_of)(const void*)) {
+  for (; count > 0; --count) {
+    if (sent.remaining() < least || !sent.take(static_cast<std::size_t>(size_of(sent.rest().data())))) return false;
+  }
+  return true;
+}
+
+/// What follows the head of a reply.
+ByteReader content_of(const auto& reply) {
+  return ByteReader({reinterpret_cast<const std::uint8_t*>(&reply + 1), std::size_t{4} * reply.length});
+}
+
 const xcb_screen_t* screen_number(xcb_connection_t* connection, int number) {
-  auto screens = xcb_setup_roots_iterator(xcb_get_setup(connection));
-  for (; screens.rem > 0 && number > 0; --number) xcb_screen_next(&screens);
   // The server may claim more than it has sent.
   const xcb_setup_t* const setup = xcb_get_setup(connection);
-  const char* const end = reinterpret_cast<const char*>(setup) + 8 + std::size_t{4} * setup->length;
-  const bool is_there = screens.rem > 0 && reinterpret_cast<const char*>(screens.data + 1) <= end;
-  return is_there ? screens.data : nullptr;
+  const auto* const begin = reinterpret_cast<const std::uint8_t*>(setup);
+  ByteReader sent({begin, 8 + std::size_t{4} * setup->length});
+  auto screens = xcb_setup_roots_iterator(setup);
+  if (!sent.take(static_cast<std::size_t>(reinterpret_cast<const std::uint8_t*>(screens.data) - begin))) return nullptr;
+  for (; screens.rem > 0; xcb_screen_next(&screens), --number) {
+    const bool is_there = sent.take(sizeof(xcb_screen_t)) &&
+                          skip_entries(sent, screens.data->allowed_depths_len, sizeof(xcb_depth_t), xcb_depth_sizeof);
+    if (!is_there) return nullptr;
+    if (number == 0) return screens.data;
+  }
+  return nullptr;
 }
 
 /// Memory is handed over as a file descriptor, which only a local socket carries.
@@ -85,6 +105,47 @@ bool has_wayland_monitors(const X11Connection& x) {
 }
 
 }  // namespace
+
+std::uint64_t claimed_size(const xcb_randr_get_monitors_reply_t& reply) {
+  ByteReader sent = content_of(reply);
+  const bool is_whole =
+      skip_entries(sent, reply.nMonitors, sizeof(xcb_randr_monitor_info_t), xcb_randr_monitor_info_sizeof);
+  return is_whole ? 0 : more_than_any_sends;
+}
+
+std::uint64_t claimed_size(const xcb_render_query_pict_formats_reply_t& reply) {
+  ByteReader sent = content_of(reply);
+  if (!sent.take(sizeof(xcb_render_pictforminfo_t) * reply.num_formats)) return more_than_any_sends;
+  for (std::uint32_t screen = 0; screen < reply.num_screens; ++screen) {
+    const auto depths = sent.u32_little();
+    const bool is_whole = depths && sent.take(sizeof(xcb_render_pictformat_t)) &&
+                          skip_entries(sent, *depths, sizeof(xcb_render_pictdepth_t), xcb_render_pictdepth_sizeof);
+    if (!is_whole) return more_than_any_sends;
+  }
+  return 0;
+}
+
+std::uint64_t claimed_size(const xcb_input_xi_query_device_reply_t& reply) {
+  constexpr std::size_t smallest_class = 8;
+  ByteReader sent = content_of(reply);
+  for (unsigned number = 0; number < reply.num_infos; ++number) {
+    const auto* const device = reinterpret_cast<const xcb_input_xi_device_info_t*>(sent.rest().data());
+    const bool is_whole = sent.take(sizeof(*device)) && sent.take((device->name_len + 3u) & ~3u) &&
+                          skip_entries(sent, device->num_classes, smallest_class, xcb_input_device_class_sizeof);
+    if (!is_whole) return more_than_any_sends;
+  }
+  return 0;
+}
+
+std::uint64_t claimed_size(const xcb_input_query_device_state_reply_t& reply) {
+  // The library's own function reads all of it.
+  const auto size_of = [](const void* part) {
+    const auto* const bytes = static_cast<const std::uint8_t*>(part);
+    return bytes[0] == XCB_INPUT_INPUT_CLASS_VALUATOR ? 4 + 4 * bytes[2] : int{sizeof(xcb_input_key_state_t)};
+  };
+  ByteReader sent = content_of(reply);
+  return skip_entries(sent, reply.num_classes, 4, size_of) ? 0 : more_than_any_sends;
+}
 
 Result<std::shared_ptr<X11Connection>> X11Connection::open(const std::string& display,
                                                            const std::optional<std::filesystem::path>& authority) {

@@ -1,7 +1,10 @@
 #pragma once
 
+#include <xcb/randr.h>
+#include <xcb/render.h>
 #include <xcb/xcb.h>
 #include <xcb/xfixes.h>
+#include <xcb/xinput.h>
 
 #include <cstdlib>
 #include <filesystem>
@@ -41,6 +44,11 @@ constexpr std::uint64_t claimed_size(const xcb_query_tree_reply_t& reply) {
 constexpr std::uint64_t claimed_size(const xcb_xfixes_get_cursor_image_and_name_reply_t& reply) {
   return std::uint64_t{reply.width} * reply.height * 4 + reply.nbytes;
 }
+// In these each entry of a list says how long it is. More than any server sends when one reaches beyond what came.
+std::uint64_t claimed_size(const xcb_randr_get_monitors_reply_t& reply);
+std::uint64_t claimed_size(const xcb_render_query_pict_formats_reply_t& reply);
+std::uint64_t claimed_size(const xcb_input_xi_query_device_reply_t& reply);
+std::uint64_t claimed_size(const xcb_input_query_device_state_reply_t& reply);
 
 /// One connection to an X server, with the extensions that it offers made ready. Requests may come from any thread.
 class X11Connection {
