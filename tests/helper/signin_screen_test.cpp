@@ -108,8 +108,9 @@ for _ in range(2):
     computer_.run({"setpriv", "--reuid", std::to_string(account), "--clear-groups", "python3", "-c", program, request});
   }
 
-  /// A server of that account which only writes down what programs say to it.
-  void run_false_server(const std::string& number, std::uint32_t account) const {
+  /// A server of that account which only writes down what programs say to it. With `--ruid` it has root's rights, too.
+  void run_false_server(const std::string& number, std::uint32_t account, const std::string& rights = "--reuid",
+                        const std::string& terminal = "vt3", const std::string& password = "/tmp/own") const {
     constexpr const char* program = R"(
 import os, socket, sys
 number, own = sys.argv[1], sys.argv[4]
@@ -123,8 +124,8 @@ with socket.socket(socket.AF_UNIX) as server:
             os.unlink(own)
             os.symlink("/etc/X11/server.auth", own)
 )";
-    computer_.run({"setsid", "--fork", "setpriv", "--reuid", std::to_string(account), "--clear-groups", "python3", "-c",
-                   program, number, "vt3", "-auth", "/tmp/own"});
+    computer_.run({"setsid", "--fork", "setpriv", rights, std::to_string(account), "--clear-groups", "python3", "-c",
+                   program, number, terminal, "-auth", password});
     ASSERT_TRUE(eventually([&] { return exists("tmp/.X11-unix/X" + number); }));
   }
 
@@ -255,6 +256,14 @@ TEST_F(SigninScreen, the_host_is_always_where_the_person_is) {
   const std::string heard = content(file("tmp/heard-9"));
   EXPECT_THAT(heard, HasSubstr("own password"));
   EXPECT_THAT(heard, Not(HasSubstr("sixteen letters")));
+
+  // People may begin servers that have the rights of the system, and say where those find their password.
+  std::filesystem::create_symlink("/etc/X11/server.auth", file("tmp/link"));
+  run_false_server("6", 1000, "--ruid", "vt4", "/tmp/link");
+  computer_.bring_to_front({.session = "5", .display = "", .terminal = 4});
+  EXPECT_TRUE(reaches("session 6 user present wanted true"));
+  EXPECT_TRUE(eventually([&] { return !content(file("tmp/heard-6")).empty(); }));
+  EXPECT_THAT(content(file("tmp/heard-6")), Not(HasSubstr("sixteen letters")));
 
   std::filesystem::remove(file("var/lib/zelto-remote/signin-host.json"));
   forget_log();

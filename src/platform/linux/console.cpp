@@ -11,7 +11,9 @@
 #include <charconv>
 #include <chrono>
 #include <condition_variable>
+#include <cstdio>
 #include <cstdlib>
+#include <fstream>
 #include <functional>
 #include <memory>
 #include <mutex>
@@ -71,12 +73,25 @@ bool may_serve(const ucred& server, const std::string& session) {
   return server.uid == 0 || (sd_session_get_uid(session.c_str(), &person) >= 0 && server.uid == person);
 }
 
+/// Who began a process. A server that a person began may have the rights of the system, and still does what that person
+/// says.
+uid_t beginner_of(pid_t process) {
+  std::ifstream status(fmt::format("/proc/{}/status", process));
+  uid_t person = 0;
+  for (std::string line; std::getline(status, line);) {
+    if (std::sscanf(line.c_str(), "Uid: %u", &person) == 1) break;
+  }
+  return person;
+}
+
 std::optional<ucred> server_process(std::uint32_t number) {
   const Descriptor socket(::socket(AF_UNIX, SOCK_STREAM | SOCK_CLOEXEC | SOCK_NONBLOCK, 0));
   sockaddr_un address{.sun_family = AF_UNIX, .sun_path = {}};
   fmt::format_to_n(address.sun_path, sizeof(address.sun_path) - 1, "/tmp/.X11-unix/X{}", number);
   if (::connect(socket, reinterpret_cast<const sockaddr*>(&address), sizeof(address)) != 0) return std::nullopt;
-  return peer_of(socket);
+  auto server = peer_of(socket);
+  if (server && server->uid == 0) server->uid = beginner_of(server->pid);
+  return server;
 }
 
 std::vector<std::string> command_line_of(pid_t process) {
