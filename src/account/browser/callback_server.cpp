@@ -55,14 +55,9 @@ async::Awaitable<SecretBytes> read_loopback_request(tcp::socket& browser) {
   co_return request;
 }
 
-async::Awaitable<> serve_sign_in_callback(tcp::socket browser, std::uint16_t from, std::uint16_t port, SecretText state,
-                                          Codes codes) {
+async::Awaitable<> serve_sign_in_callback(tcp::socket browser, std::uint16_t port, SecretText state, Codes codes) {
   const SecretBytes request = co_await read_loopback_request(browser);
   auto code = parse_loopback_callback_request(as_text(request), port, state);
-  // The state stood on the command line of the browser. Whoever read it there could sign the person in as somebody
-  // else.
-  const auto is_own = [=] { return platform::is_own_loopback_connection(from, port); };
-  if (code && !co_await async::blocking(is_own)) code.reset();
   const std::string answer = code ? welcome() : refusal();
   co_await async::within(2s, boost::asio::async_write(browser, boost::asio::buffer(answer), result_or_error));
   if (code) co_await codes.send(*std::move(code));
@@ -94,9 +89,12 @@ async::Awaitable<> accept_sign_in_callbacks(tcp::acceptor listener, SecretText s
     const auto peer = browser.remote_endpoint(error);
     // The system has other loopback addresses, too, and whose a connection is can be asked for this one only.
     if (error || peer.address() != boost::asio::ip::address_v4::loopback()) continue;
+    // The state stood on the command line of the browser. Whoever read it there could sign the person in as somebody
+    // else, and whoever knocks often enough could keep the person out.
+    const auto is_own = [from = peer.port(), port] { return platform::is_own_loopback_connection(from, port); };
+    if (!co_await async::blocking(is_own)) continue;
     require(++requests <= most_requests, "Sign-in callback request limit reached");
-    async::spawn(executor, serve_sign_in_callback(std::move(browser), peer.port(), port, state, codes))
-        .detach("sign-in callback");
+    async::spawn(executor, serve_sign_in_callback(std::move(browser), port, state, codes)).detach("sign-in callback");
   }
 }
 

@@ -1,4 +1,6 @@
 #include <fmt/format.h>
+#include <sys/fsuid.h>
+#include <unistd.h>
 
 #include <boost/asio/connect.hpp>
 #include <boost/asio/io_context.hpp>
@@ -156,6 +158,17 @@ TEST_F(CallbackServer, takes_nobody_for_another_who_comes_from_the_same_port) {
   browser.connect(address_);
   const std::uint16_t port = browser.local_endpoint().port();
   EXPECT_NE(ask(request("S", "C"), {boost::asio::ip::make_address("127.0.0.2"), port}).substr(0, 12), "HTTP/1.1 200");
+}
+
+TEST_F(CallbackServer, is_there_for_the_person_however_often_others_knock) {
+  if (::geteuid() != 0) GTEST_SKIP() << "Only root can be somebody else";
+  for (int i = 0; i < 256; ++i) {
+    ::setfsuid(65'534);  // of this thread: whose sockets it makes
+    tcp::socket stranger(context_, tcp::v4());
+    ::setfsuid(::geteuid());
+    stranger.connect(address_);
+  }
+  EXPECT_EQ(ask(request("S", "C")).substr(0, 12), "HTTP/1.1 200");
 }
 
 TEST_F(CallbackServer, gives_up_after_256_requests) {
