@@ -272,6 +272,9 @@ TEST_F(Agent, tells_how_a_script_ended) {
       {"true", 0s, -2, "\n[stopped: time limit reached]"},
       {std::string("echo a\0; echo b", 15), 5s, -1, "The command could not be started"},
       {"kill -9 $$", 5s, 137, ""},
+      // All users can read the first, and other users' programs may get the second.
+      {"tr '\\0' ' ' </proc/$$/cmdline; env | grep password; ls", 5s, 0,
+       "/bin/sh -c eval \"unset ZELTO_SCRIPT; $ZELTO_SCRIPT\" out.txt\n"},
       {"rm -r \"$PWD\"", 5s, 0, ""},
   };
   for (const auto& [script, limit, exit_code, output] : cases) {

@@ -60,8 +60,10 @@ ScriptRun run_agent_script(std::string script, std::chrono::seconds time_limit) 
   const std::filesystem::path file = folder.path() / "out.txt";
   std::int32_t exit_code = not_run_exit_code;
   try {
-    const platform::ProgramRun run = platform::run_program(platform::shell_command(std::move(script)), time_limit, 0,
-                                                           {.folder = folder.path(), .output_file = file});
+    // A script may hold a password. Everybody on the computer can read its command line, but not its environment.
+    const platform::ProgramRun run = platform::run_program(
+        platform::shell_command(R"(eval "unset ZELTO_SCRIPT; $ZELTO_SCRIPT")"), time_limit, 0,
+        {.environment = {{"ZELTO_SCRIPT", std::move(script)}}, .folder = folder.path(), .output_file = file});
     exit_code = run.exit_code.value_or(stopped_exit_code);
   } catch (const platform::ProgramError& error) {
     if (error.step == platform::ProgramError::Step::start)
