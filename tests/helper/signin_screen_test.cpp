@@ -265,6 +265,14 @@ TEST_F(SigninScreen, the_host_is_always_where_the_person_is) {
   EXPECT_TRUE(eventually([&] { return !content(file("tmp/heard-6")).empty(); }));
   EXPECT_THAT(content(file("tmp/heard-6")), Not(HasSubstr("sixteen letters")));
 
+  // They may also say that their session is on a server of the system that has another terminal.
+  run_false_server("4", 0, "--reuid", "vt7", "/tmp/link");
+  computer_.bring_to_front({.session = "6", .display = ":4", .terminal = 7});
+  EXPECT_TRUE(reaches("session 4 user present wanted true"));
+  forget_log();
+  computer_.bring_to_front({.session = "6", .display = ":4", .terminal = 3});
+  EXPECT_TRUE(reaches("session 4294967295 user none wanted false"));
+
   std::filesystem::remove(file("var/lib/zelto-remote/signin-host.json"));
   forget_log();
   computer_.bring_to_front(greeter_);

@@ -67,12 +67,6 @@ std::optional<ucred> peer_of(int socket) {
   return process;
 }
 
-/// A server that has the screen is the system's, or its person's. Anybody else can run one under a free name.
-bool may_serve(const ucred& server, const std::string& session) {
-  uid_t person = 0;
-  return server.uid == 0 || (sd_session_get_uid(session.c_str(), &person) >= 0 && server.uid == person);
-}
-
 /// Who began a process. A server that a person began may have the rights of the system, and still does what that person
 /// says.
 uid_t beginner_of(pid_t process) {
@@ -106,6 +100,21 @@ std::vector<std::string> command_line_of(pid_t process) {
     rest.remove_prefix(std::min(words.back().size() + 1, rest.size()));
   }
   return words;
+}
+
+/// A server that has the screen is the system's, or its person's. Anybody else can run one under a free name, and
+/// people may say that their session is on the server of somebody who has left for a while: that one has another
+/// terminal.
+bool may_serve(const ucred& server, const std::string& session) {
+  uid_t person = 0;
+  if (server.uid != 0) return sd_session_get_uid(session.c_str(), &person) >= 0 && server.uid == person;
+  unsigned terminal = 0;
+  if (sd_session_get_vt(session.c_str(), &terminal) < 0 || terminal == 0) return true;
+  return std::ranges::none_of(command_line_of(server.pid), [&](std::string_view word) {
+    if (!word.starts_with("vt")) return false;
+    const auto servers = read_number(word.substr(2));
+    return servers && *servers != terminal;
+  });
 }
 
 /// What a person's server takes for its password, where that person can't replace it by a link to what others keep.
