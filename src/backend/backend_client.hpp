@@ -23,6 +23,9 @@ struct BackendClient {
   net::HttpClient http;
 };
 
+/// The most bytes of a list that grows with a company or with the operator's customers: some 60,000 computers.
+inline constexpr std::size_t largest_list = 33'554'432;
+
 /// Nothing unless the address is a plain HTTPS origin and the key may be known to everybody.
 std::optional<BackendClient> new_backend_client(net::Url base_url, SecretText api_key);
 
@@ -80,8 +83,10 @@ async::Awaitable<BackendResult<T>> read_backend_json(net::HttpResult<net::HttpAn
 
 template <class T>
 async::Awaitable<BackendResult<T>> get_backend_json(const BackendClient& client, std::string_view path,
-                                                    std::string_view token, Decoder<T> decode) {
-  co_return co_await read_backend_json(co_await send_to_backend(client, {.path = path, .bearer = token}), decode);
+                                                    std::string_view token, Decoder<T> decode,
+                                                    std::size_t largest_answer = 65'536) {
+  co_return co_await read_backend_json(
+      co_await send_to_backend(client, {.path = path, .bearer = token, .largest_answer = largest_answer}), decode);
 }
 
 /// Calls a procedure of the data service.
@@ -119,9 +124,9 @@ async::Awaitable<std::optional<ProcedureAnswer>> call_procedure(const BackendCli
 /// Calls a procedure of the company administration. Throws `SaasError`.
 template <class T>
 async::Awaitable<T> rest_rpc(const BackendClient& client, std::optional<std::string_view> token, std::string_view name,
-                             json::Value arguments, Decoder<T> decode, std::size_t largest_answer = 1'048'576) {
-  const auto answer =
-      co_await call_procedure(client, token.value_or(client.api_key), name, std::move(arguments), largest_answer);
+                             json::Value arguments, Decoder<T> decode, std::optional<std::size_t> largest_answer = {}) {
+  const auto answer = co_await call_procedure(client, token.value_or(client.api_key), name, std::move(arguments),
+                                              largest_answer.value_or(1'048'576));
   if (!answer) throw saas_unavailable_error();
   if (!answer->is_success()) throw saas_refusal(answer->status, answer->body.bytes());
   std::optional<T> value = try_decode(decode, answer->body.bytes());
@@ -132,8 +137,10 @@ async::Awaitable<T> rest_rpc(const BackendClient& client, std::optional<std::str
 /// Calls a procedure of the device administration. Throws `AdminError`.
 template <class T>
 async::Awaitable<T> admin_rpc(const BackendClient& client, std::string_view token, std::string_view name,
-                              json::Value arguments, Decoder<T> decode) {
-  const auto answer = co_await call_procedure(client, token, name, std::move(arguments), 4'194'304);
+                              json::Value arguments, Decoder<T> decode,
+                              std::optional<std::size_t> largest_answer = {}) {
+  const auto answer =
+      co_await call_procedure(client, token, name, std::move(arguments), largest_answer.value_or(4'194'304));
   if (!answer) throw admin_offline_error();
   if (!answer->is_success()) throw admin_refusal(answer->status, answer->body.bytes());
   std::optional<T> value = try_decode(decode, answer->body.bytes());

@@ -77,7 +77,7 @@ async::Awaitable<BackendResult<std::vector<EnrollmentCompany>>> rpc_remote_enrol
   const auto staff = co_await require_staff(client, token);
   if (!staff) co_return tl::unexpected(staff.error());
   auto companies = co_await get_backend_json(client, procedure_path("remote_enrollment_companies"), token,
-                                             decode_enrollment_company_rows);
+                                             decode_enrollment_company_rows, largest_list);
   const auto is_unsound = [](const EnrollmentCompany& company) {
     return company.client_id.is_nil() || !is_received_name(company.client_name);
   };
@@ -128,7 +128,8 @@ async::Awaitable<StaffDeviceSettings> rpc_remote_staff_device_settings(const Bac
                                                   .body = json::object({{"device_name", device_name},
                                                                         {"expected_update", expected_update},
                                                                         {"target", target},
-                                                                        {"target_client", target_client}})});
+                                                                        {"target_client", target_client}}),
+                                                  .largest_answer = largest_list});
   const int status = answer ? answer->status() : 0;
   require(status != 400, "Check the device name and reopen its settings before trying again.");
   require(status != 409, "The device was changed. Open its settings again.");

@@ -67,7 +67,7 @@ Call<json::Value> rpc_remote_saas_delete_my_account(Text email) {
 }
 
 Call<std::vector<SaasMember>> rpc_remote_saas_members(Uuid tenant) {
-  return {object({{"tenant", tenant}}), decode_saas_member_rows};
+  return {object({{"tenant", tenant}}), decode_saas_member_rows, largest_list};
 }
 
 Call<bool> rpc_remote_saas_set_member_role(Text role, Uuid tenant, Uuid member) {

@@ -22,7 +22,7 @@ std::string short_name(Text name) {
 Call<std::vector<SaasDevice>> rpc_remote_saas_devices(OptionalText search, Uuid tenant, OptionalId group) {
   search = trimmed(search);
   require_input(!search || character_count(*search) <= 80, "Search text too long");
-  return {object({{"in_group", group}, {"search", search}, {"tenant", tenant}}), decode_saas_device_rows};
+  return {object({{"in_group", group}, {"search", search}, {"tenant", tenant}}), decode_saas_device_rows, largest_list};
 }
 
 Call<SecretText> rpc_remote_saas_rename_device(Text name, Uuid tenant, Uuid device) {
@@ -39,7 +39,7 @@ Call<bool> rpc_remote_saas_remove_device(Uuid tenant, Uuid device) {
 }
 
 Call<std::vector<SaasGroup>> rpc_remote_saas_groups(Uuid tenant) {
-  return {object({{"tenant", tenant}}), decode_saas_group_rows};
+  return {object({{"tenant", tenant}}), decode_saas_group_rows, largest_list};
 }
 
 Call<Uuid> rpc_remote_saas_create_group(Text name, Uuid tenant) {
@@ -61,7 +61,7 @@ Call<std::int32_t> rpc_remote_saas_set_group_access(const std::vector<Uuid>& tec
 }
 
 Call<std::vector<SaasDevicePresence>> rpc_remote_saas_device_presence(Uuid tenant) {
-  return {object({{"tenant", tenant}}), decode_saas_device_presence_rows};
+  return {object({{"tenant", tenant}}), decode_saas_device_presence_rows, largest_list};
 }
 
 Call<bool> rpc_remote_saas_set_favorite(Uuid tenant, Uuid device, bool favorite) {
@@ -81,13 +81,12 @@ Call<std::vector<SaasRecentDevice>> rpc_remote_saas_recent_devices(Uuid tenant,
 
 Call<std::vector<SaasSessionRow>> rpc_remote_saas_session_report(Uuid tenant, OptionalText from, OptionalText to,
                                                                  OptionalId technician, OptionalId device) {
-  constexpr std::size_t largest_report = 33'554'432;
   return {object({{"device", device},
                   {"from_at", parse_report_period(from)},
                   {"technician", technician},
                   {"tenant", tenant},
                   {"to_at", parse_report_period(to)}}),
-          decode_saas_session_rows, largest_report};
+          decode_saas_session_rows, largest_list};
 }
 
 /// The session is named by its id or by the connection ID of its computer.

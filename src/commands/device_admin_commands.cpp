@@ -22,7 +22,7 @@ bool fits(Text text, std::size_t most_characters) {
 Call<std::vector<AdminDevice>> rpc_remote_admin_devices(OptionalText search, OptionalId company) {
   search = trimmed(search);
   check(!search || fits(*search, 80), "invalid_search", "Search text too long");
-  return {object({{"company", company}, {"search", search}}), decode_admin_device_rows};
+  return {object({{"company", company}, {"search", search}}), decode_admin_device_rows, largest_list};
 }
 
 Call<AdminDevice> rpc_remote_admin_rename_device(Text name, OptionalText expected_update, Uuid device) {

@@ -27,7 +27,7 @@ template <class T>
 struct Call {
   json::Value arguments;
   backend::Decoder<T> decode;
-  std::size_t largest_answer = 1'048'576;
+  std::optional<std::size_t> largest_answer = {};
 };
 
 // What such functions take, besides numbers, flags and lists.
@@ -45,7 +45,8 @@ Awaitable<T> ask_company(const AccountAuthorization& person, std::string_view pr
 /// Calls a procedure of the device administration. Throws `AdminError`.
 template <class T>
 Awaitable<T> ask_administration(const AccountAuthorization& person, std::string_view procedure, Call<T> call) {
-  return backend::admin_rpc(person.backend, person.access_token, procedure, std::move(call.arguments), call.decode);
+  return backend::admin_rpc(person.backend, person.access_token, procedure, std::move(call.arguments), call.decode,
+                            call.largest_answer);
 }
 
 /// A text as an argument of a template.

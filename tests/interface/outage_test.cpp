@@ -25,11 +25,11 @@ const std::string offline = R"({"status":0,"hint":"offline","message":")" + unav
 constexpr const char* tenant = R"({"tenant":"e0000000-0000-4000-8000-000000000001"})";
 
 const Family families[] = {
-    {"saas_groups", tenant, "/rest/v1/rpc/remote_saas_groups", 1'048'576, "[]", "The request was refused", unavailable,
+    {"saas_groups", tenant, "/rest/v1/rpc/remote_saas_groups", 33'554'432, "[]", "The request was refused", unavailable,
      unavailable},
     {"saas_session_report", tenant, "/rest/v1/rpc/remote_saas_session_report", 33'554'432, "[]",
      "The request was refused", unavailable, unavailable},
-    {"remote_admin_devices", "{}", "/rest/v1/rpc/remote_admin_devices", 4'194'304, "[]",
+    {"remote_admin_devices", "{}", "/rest/v1/rpc/remote_admin_devices", 33'554'432, "[]",
      R"({"status":503,"hint":"refused","message":"The request was refused"})", offline,
      R"({"status":200,"hint":"refused","message":"Unexpected answer from the service"})"},
     with_one_sentence("remote_devices", "{}", "/rest/v1/remote_device_enrollments", 65'536, "[]",
@@ -39,7 +39,7 @@ const Family families[] = {
     with_one_sentence("rollout_list", R"({"company":"c0000000-0000-4000-8000-000000000001"})",
                       "/rest/v1/rpc/remote_rollout_tokens", 65'536, "[]", "Rollout tokens are unavailable"),
     with_one_sentence("staff_device_settings", R"({"device":"d0000000-0000-4000-8000-000000000001"})",
-                      "/rest/v1/rpc/remote_staff_device_settings", 65'536,
+                      "/rest/v1/rpc/remote_staff_device_settings", 33'554'432,
                       R"({"name":"","updated_at":"","current_company":"","companies":[]})",
                       "The company device settings are unavailable"),
     with_one_sentence(
