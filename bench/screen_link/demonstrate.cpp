@@ -28,7 +28,7 @@ using test::EngineProcess;
 
 /// Waits until the session may get a new connection, and watches it taking over.
 void renew(EngineProcess& viewer, const std::string& session) {
-  tell("waiting until the session may get a new connection");
+  tell("waiting up to half a minute, until the session may get a new connection");
   const Instant patience_ends = SteadyClock::now() + 40s;
   while (true) {
     try {

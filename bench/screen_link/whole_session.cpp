@@ -51,7 +51,8 @@ Watched watch(EngineProcess& viewer, const std::string& session, Duration time,
 std::string begin_session(test::SignedInComputer& host, test::SignedInComputer& viewer) {
   const auto [session, agreed] = agree_to_session(viewer, host);
   const Instant first = next_picture(viewer, session).when;
-  tell(fmt::format("first picture {:.2f} s after its person agreed", Seconds(first - agreed).count()));
+  tell(fmt::format("{} sees the screen of {}, {:.2f} s after the person there agreed", viewer.number(), host.number(),
+                   Seconds(first - agreed).count()));
   return session;
 }
 
