@@ -16,6 +16,7 @@
 #include "screen_link/whole_session.hpp"
 #include "support/local_services.hpp"
 #include "support/own_home.hpp"
+#include "support/own_network.hpp"
 #include "support/signed_in_computer.hpp"
 
 namespace zelto::screen_link {
@@ -89,6 +90,7 @@ void wait_for_help(EngineProcess& computer) {
 void demonstrate(const std::string& folder, bool with_renewal) {
   std::filesystem::create_directories(folder);
   const test::OwnHome home;
+  test::enter_own_network_if_possible();
   test::LocalServices services;
   MovingScreen screen;
   screen.move(MovingScreen::Motion::text);

@@ -10,6 +10,7 @@
 #include "screen_link/whole_session.hpp"
 #include "support/local_services.hpp"
 #include "support/own_home.hpp"
+#include "support/own_network.hpp"
 #include "support/signed_in_computer.hpp"
 
 namespace zelto::screen_link {
@@ -18,6 +19,7 @@ using namespace std::chrono_literals;
 
 void open_viewer(const std::string& viewer) {
   const test::OwnHome home;
+  test::enter_own_network_if_possible();
   test::LocalServices services;
   MovingScreen screen;
   screen.move(MovingScreen::Motion::text);

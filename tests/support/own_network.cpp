@@ -38,18 +38,28 @@ void be_root(uid_t user, gid_t group) {
   std::ofstream("/proc/self/gid_map") << "0 " << group << " 1";
 }
 
+void enter(bool is_needed) {
+  static bool is_done = false;
+  if (is_done) return;
+  const uid_t user = geteuid();
+  const gid_t group = getegid();
+  if (unshare(CLONE_NEWNET | (user == 0 ? 0 : CLONE_NEWUSER)) == 0) {
+    if (user != 0) be_root(user, group);
+    raise_loopback();
+  } else if (is_needed) {
+    check(-1, "No network of its own, which a container gives only when it is --privileged");
+  }
+  is_done = true;
+}
+
 }  // namespace
 
 void enter_own_network() {
-  static const bool entered = [] {
-    const uid_t user = geteuid();
-    const gid_t group = getegid();
-    check(unshare(CLONE_NEWNET | (user == 0 ? 0 : CLONE_NEWUSER)), "unshare");
-    if (user != 0) be_root(user, group);
-    raise_loopback();
-    return true;
-  }();
-  static_cast<void>(entered);
+  enter(true);
+}
+
+void enter_own_network_if_possible() {
+  enter(false);
 }
 
 void cut_present_connections() {
