@@ -3,5 +3,5 @@
 set -euo pipefail
 export TALKER=$1
 cd "$(dirname "$0")"
-[ node_modules/.package-lock.json -nt package-lock.json ] || npm ci --omit=optional --no-audit --no-fund --silent
+[ node_modules/.package-lock.json -nt package-lock.json ] || npm ci --omit=optional --no-audit --no-fund --loglevel=error
 exec node --test --test-reporter=spec .
