@@ -5,6 +5,7 @@
 #include <fstream>
 #include <thread>
 
+#include "async/within.hpp"
 #include "features/files/file_owner_registry.hpp"
 #include "features/joined_computers_test.hpp"
 #include "support/eventually.hpp"
@@ -77,6 +78,14 @@ TEST_F(FileChannel, carries_many_small_files_beside_a_large_one) {
   }
   large.join();
   EXPECT_EQ(names_in(home_ / "host").size(), 300u);
+}
+
+TEST_F(FileChannel, stays_closed_to_a_viewer_who_may_not_exchange_files) {
+  const Connection connection = computers.connect();
+  connection.host->live.grant.files = false;
+  connection.viewer->tasks.start(run_file_channel_task(connection.viewer->live));  // asks all the same
+  EXPECT_TRUE(computers.run(async::within(2s, run_file_channel_task(connection.host->live))));
+  EXPECT_THROW(owner(true), EngineError);
 }
 
 TEST_F(FileChannel, goes_back_to_the_connection_before_when_a_new_one_fails) {

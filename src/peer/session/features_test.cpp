@@ -2,8 +2,12 @@
 
 #include <fstream>
 
+#include "async/within.hpp"
 #include "features/chat/chat.hpp"
+#include "features/connection_end_test.hpp"
 #include "features/files/file_owner_registry.hpp"
+#include "features/printing/host_printing.hpp"
+#include "features/sound/own_sound.hpp"
 #include "peer/session/played_session_test.hpp"
 #include "session/connection/viewer_choices.hpp"
 #include "support/eventually.hpp"
@@ -86,6 +90,16 @@ TEST(SessionFeatures, many_messages_at_once_after_a_silence_end_no_chat) {
   ASSERT_EQ(std::system("nft delete table inet cut"), 0);
   EXPECT_TRUE(eventually([&] { return chat_of(session.host) == sent; }));
   EXPECT_TRUE(chat->transport());
+}
+
+TEST(SessionFeatures, a_colleague_gets_neither_sound_nor_documents) {
+  session::LiveConnection watching;
+  watching.session = features::new_session({.is_host = true, .is_colleague = true});
+  watching.peer_capabilities = {"sound", "print"};
+  const async::Runtime host({.name = "host"});
+  for (const auto feature : {features::send_own_sound, features::watch_print_spool, features::send_print_jobs}) {
+    EXPECT_TRUE(host.spawn(async::within(1s, feature(watching))).wait().value()) << "goes on";
+  }
 }
 
 std::shared_ptr<features::FileOwnerHandle> files_of(const PlayedEngine& engine) {

@@ -61,6 +61,12 @@ TEST(PeerSession, shows_the_host_to_the_viewer) {
   EXPECT_EQ(host.phase, session::Phase::active);
   EXPECT_EQ(host.message, "Sharing selected source · H264 · encrypted keyboard and mouse enabled");
 
+  const auto record = [&] {
+    session.viewer.core.recordings->start_session_recording(session.viewer.session->facts.peer_id,
+                                                            session.viewer.core.data_dir / "film", {});
+  };
+  EXPECT_THROW(record(), EngineError) << "the host has not allowed it";
+
   ends.host.flags.stop.raise();
   EXPECT_EQ(session.reason_of_end(ends.host), "");
   EXPECT_EQ(session.reason_of_end(ends.viewer), "The other computer has left the session");

@@ -211,9 +211,14 @@ TEST_F(IncomingRequests, may_come_from_several_where_nobody_sits) {
   state.line.main_session->link.signals = async::make_queue<wire::Signal>(1).sender;
   server::Consent second = request("Pia's laptop", "ada@example.com");
   second.unattended = true;
-  EXPECT_EQ(ask(second), "deciding decide ");
-  EXPECT_EQ(state.colleague_sessions.at(0).consent, Consent::accepted);
-  EXPECT_FALSE(host.status().colleagues.at(0).control) << "no more than the technician may";
+  const wire::Joining invited{state.line.main_session->peer_id, {}, back_office, true};
+  for (const std::optional<wire::Joining>& joining : {std::optional<wire::Joining>(), std::optional(invited)}) {
+    state.colleague_sessions.clear();
+    second.joining = joining;
+    EXPECT_EQ(ask(second), "deciding decide ");
+    EXPECT_EQ(state.colleague_sessions.at(0).consent, Consent::accepted);
+    EXPECT_FALSE(host.status().colleagues.at(0).control) << "no more than the technician may";
+  }
 }
 
 }  // namespace
