@@ -97,6 +97,7 @@ TEST(Url, refuses_what_leads_nowhere) {
            "https://ho|st",
            "https://1.2.3.256",
            "https://1.2.3.4.5",
+           "https://1.2.3.4.0",
            "https://host.09",
            "https://4294967296",
            "https://[::1",
