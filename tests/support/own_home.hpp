@@ -2,6 +2,7 @@
 
 #include <cstdlib>
 #include <filesystem>
+#include <system_error>
 
 namespace zelto::test {
 
@@ -17,7 +18,12 @@ public:
     ::unsetenv("LOCALAPPDATA");
     ::setenv("PULSE_SERVER", "unix:/dev/null", 1);  // nobody sits there to hear it
   }
-  ~OwnHome() { std::filesystem::remove_all(folder_); }
+  ~OwnHome() {
+    std::error_code failure;
+    do {  // again when a thread that outlives its engine has just written there
+      std::filesystem::remove_all(folder_, failure);
+    } while (failure == std::errc::directory_not_empty);
+  }
   OwnHome(const OwnHome&) = delete;
   OwnHome& operator=(const OwnHome&) = delete;
 
