@@ -131,6 +131,17 @@ TEST_F(IncomingRequests, said_twice_are_one) {
   EXPECT_EQ(ask(asked), "ready ") << "it is over";
 }
 
+TEST_F(IncomingRequests, are_answered_only_by_a_word_about_them) {
+  const server::Consent withdrawn = request(), present = request("Pia's laptop", "ada@example.com");
+  EXPECT_EQ(ask(present), "incoming ");
+  const auto accept = [&](const server::Consent& asked) {
+    run(handle(state, command::Decide{{.session = asked.session, .accept = true, .source = "dxgi:0:0:screen"}}));
+    return said(state);
+  };
+  EXPECT_EQ(accept(withdrawn), "");
+  EXPECT_EQ(accept(present), "decide ");
+}
+
 TEST_F(IncomingRequests, outlast_a_refusal_of_something_else) {
   state.service_early_ice = true;
   const server::Consent asked = request();
@@ -152,6 +163,9 @@ TEST_F(IncomingRequests, to_change_sides_come_from_the_session_before) {
   const auto close = [&](const LinkId& session, wire::CloseReason reason) {
     run(handle(state, server::Closed{session, reason}));
   };
+  said(state);
+  run(handle(state, server::Switched{LinkId::random(), LinkId::random(), back_office}));
+  EXPECT_EQ(said(state), "close ") << "there was none";
   const LinkId first = run_session(false).session_id(), second = LinkId::random();
   close(first, wire::CloseReason::switched);
   run(handle(state, server::Switched{first, second, back_office}));
@@ -211,6 +225,10 @@ TEST_F(IncomingRequests, may_come_from_several_where_nobody_sits) {
   state.line.main_session->link.signals = async::make_queue<wire::Signal>(1).sender;
   server::Consent second = request("Pia's laptop", "ada@example.com");
   second.unattended = true;
+  server::Consent stranger = second;
+  stranger.requester = {};
+  EXPECT_EQ(ask(stranger), "deciding decide ");
+  EXPECT_TRUE(state.colleague_sessions.empty()) << "nobody has proved who that is";
   const wire::Joining invited{state.line.main_session->peer_id, {}, back_office, true};
   for (const std::optional<wire::Joining>& joining : {std::optional<wire::Joining>(), std::optional(invited)}) {
     state.colleague_sessions.clear();
