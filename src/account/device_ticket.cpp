@@ -49,6 +49,7 @@ async::Awaitable<SecretText> ask_authority(net::HttpRequest request) {
     throw final_session_error("The device identity authority is unavailable");
   }
   if (net::is_passing(answer->status())) throw session_error_from_message(busy);
+  if (answer->date()) note_service_time(*answer->date());  // also with a refusal: of a proof from another time
   require(answer->is_success(), "The identity authority did not authorize this account and device");
   auto body = co_await answer->body();
   require(body || body.error() != net::HttpFailure::too_large, "Device authorization response exceeds its limit");

@@ -1,9 +1,27 @@
 #include "account/device_ticket.hpp"
 
 #include <fmt/format.h>
+#include <sys/syscall.h>
+#include <unistd.h>
+
+#include <atomic>
+#include <ctime>
 
 #include "account/sign_in_test.hpp"
 #include "base/session_error.hpp"
+
+namespace {
+
+std::atomic<int> seconds_fast = 0;
+
+}  // namespace
+
+/// The clock of a computer that somebody set wrong. A program's own function takes the place of the C library's.
+extern "C" [[gnu::visibility("default")]] int clock_gettime(clockid_t clock, timespec* time) noexcept {
+  const long result = ::syscall(SYS_clock_gettime, clock, time);
+  if (clock == CLOCK_REALTIME) time->tv_sec += seconds_fast;
+  return static_cast<int>(result);
+}
 
 namespace zelto::account {
 namespace {
@@ -85,6 +103,19 @@ TEST_F(Tickets, are_refused_with_any_number_altered) {
     services_.spoil("/v1/device-ticket", fmt::format(R"({{"alter":{}}})", number));
     EXPECT_EQ(ask(max_), untrusted) << number;
   }
+}
+
+TEST_F(Tickets, are_got_by_a_computer_whose_clock_is_wrong) {
+  constexpr int year = 365 * 24 * 60 * 60;
+  for (const int difference : {-year, -3600, -60, 60, 3600, year}) {
+    seconds_fast = difference;
+    ask(max_);  // tells the time, if nobody has told it yet
+    EXPECT_EQ(ask(max_), "version 1") << difference;
+  }
+  seconds_fast = 1800;
+  const std::uint64_t now = unix_seconds();
+  EXPECT_GE(service_seconds(), now) << "a clock that somebody has just set counts";
+  seconds_fast = 0;
 }
 
 TEST_F(Tickets, say_what_was_asked) {

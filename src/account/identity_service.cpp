@@ -45,6 +45,7 @@ std::shared_ptr<const IdentityService> identity_service_settings() {
 }
 
 async::Awaitable<SecretText> ask_identity_service(const IdentityService& service, backend::BackendRequest request) {
+  const bool is_posted = request.body.has_value();
   auto answer = co_await send_to_backend(service.identity, std::move(request));
   if (!answer) {
     const bool was_sent = answer.error() != HttpFailure::unsendable;
@@ -54,6 +55,8 @@ async::Awaitable<SecretText> ask_identity_service(const IdentityService& service
     const Cause cause = co_await is_refusal(*answer) ? Cause::refused : Cause::passing;
     throw EngineError(fmt::format("Identity request was denied (HTTP {})", answer->status()), cause);
   }
+  // A proxy's page tells its own time, and an answer that it kept an old one.
+  if (is_posted && answer->date()) note_service_time(*answer->date());
   auto body = co_await answer->body();
   if (!body) {
     const bool is_complete = body.error() == HttpFailure::too_large;

@@ -25,7 +25,7 @@ BootInstant Clock::now() const {
 
 std::uint64_t Clock::unix_now() const {
   const auto ahead = std::chrono::floor<std::chrono::seconds>(state_->ahead());
-  return unix_seconds() + static_cast<std::uint64_t>(ahead.count());
+  return service_seconds() + static_cast<std::uint64_t>(ahead.count());
 }
 
 Clock::Alarm Clock::after(Duration duration) const {

@@ -19,7 +19,7 @@ public:
   Clock();
 
   BootInstant now() const;
-  /// Seconds since 1970; 0 when the computer does not know.
+  /// Seconds since 1970 as the services count; 0 when the computer does not know.
   std::uint64_t unix_now() const;
 
   /// A source that is ready when so much time has passed.

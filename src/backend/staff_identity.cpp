@@ -46,7 +46,7 @@ std::optional<Claims> read_access_token(std::string_view token, std::uint64_t no
 
 async::Awaitable<BackendResult<StaffIdentity>> resolve_staff_identity(const BackendClient& client,
                                                                       std::string_view token, bool allow_personal) {
-  const auto claims = read_access_token(token, unix_seconds());
+  const auto claims = read_access_token(token, service_seconds());
   if (!claims) co_return refused;
 
   const auto user = co_await get_backend_json(client, "/auth/v1/user", token, decode_auth_user_ref);

@@ -2,11 +2,28 @@
 
 #include <fmt/format.h>
 
+#include <atomic>
+#include <cstdlib>
 #include <ctime>
 
 #include "base/error.hpp"
 
 namespace zelto {
+namespace {
+
+/// What the clocks of the services showed when the boot clock stood at 0, and what the one of this computer would have
+/// shown. The first is 0 while that one is right.
+std::atomic<std::int64_t> services_at_boot = 0, own_at_boot = 0;
+
+std::int64_t boot_seconds() {
+  return std::chrono::floor<std::chrono::seconds>(BootClock::now().time_since_epoch()).count();
+}
+
+bool is_about_same(std::int64_t one, std::int64_t other) {
+  return std::abs(one - other) <= 10;
+}
+
+}  // namespace
 
 BootClock::time_point BootClock::now() {
 #ifdef CLOCK_BOOTTIME
@@ -25,8 +42,25 @@ std::uint64_t unix_seconds() {
   return seconds < 0 ? 0 : static_cast<std::uint64_t>(seconds);
 }
 
+std::uint64_t service_seconds() {
+  const std::uint64_t own = unix_seconds();
+  const std::int64_t at_boot = services_at_boot, boot = boot_seconds();
+  // Whoever has set the clock since has set it right. So does a virtual machine that was paused, and its boot clock
+  // stays behind.
+  const bool was_set = !is_about_same(static_cast<std::int64_t>(own) - boot, own_at_boot);
+  return at_boot == 0 || was_set ? own : static_cast<std::uint64_t>(at_boot + boot);
+}
+
+void note_service_time(std::uint64_t unix_seconds) {
+  const auto there = static_cast<std::int64_t>(unix_seconds);
+  const auto here = static_cast<std::int64_t>(zelto::unix_seconds());
+  const std::int64_t boot = boot_seconds();
+  own_at_boot = here - boot;
+  services_at_boot = is_about_same(there, here) ? 0 : there - boot;
+}
+
 std::uint64_t unix_time_now() {
-  const std::uint64_t now = unix_seconds();
+  const std::uint64_t now = service_seconds();
   require(now != 0, "System clock is unavailable");
   return now;
 }

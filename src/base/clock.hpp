@@ -23,10 +23,17 @@ struct BootClock {
 };
 using BootInstant = BootClock::time_point;
 
-/// Seconds since 1970, as tickets, tokens and files state them.
+/// Seconds since 1970 by the clock of this computer.
 std::uint64_t unix_seconds();
 
-/// The same for what must not be decided without a clock: one that stands before 1970 ends the operation.
+/// Seconds since 1970 as tickets and tokens mean them. The clocks of many computers are wrong, or somebody sets them
+/// right while a session lasts: where theirs differs, the time counts that the services told.
+std::uint64_t service_seconds();
+
+/// Whoever issues tickets or tokens has just told the time. Nobody else is asked: it decides how long they hold.
+void note_service_time(std::uint64_t unix_seconds);
+
+/// `service_seconds` for what must not be decided without a clock: one that stands before 1970 ends the operation.
 std::uint64_t unix_time_now();
 
 /// Seconds since 1970 as "2026-01-31T09:05:00Z".

@@ -79,7 +79,7 @@ Awaitable<OwnRegistration> find_own_registration(const EngineCore& core) {
 }
 
 Awaitable<upkeep::RemovalQueueState> remove(const EngineCore& core, const OwnRegistration& own) {
-  const std::uint64_t now = unix_seconds();
+  const std::uint64_t now = service_seconds();
   require(now != 0, "The clock of this computer is wrong");
   const auto removal = upkeep::build_self_removal(own.registration, now, *own.identity);
   require(upkeep::verify_self_removal(removal, account::current_device_identity(*own.identity).public_key()),

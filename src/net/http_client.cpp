@@ -122,6 +122,7 @@ public:
 
   int status() const { return status_; }
   std::optional<std::uint64_t> length() const { return length_; }
+  std::optional<std::uint64_t> date() const { return date_; }
 
   async::Awaitable<HttpResult<void>> wait_for_status() {
     while (status_ == 0 && !is_over()) co_await advance();
@@ -237,9 +238,21 @@ private:
   }
 
   static std::size_t on_header(char* line, std::size_t, std::size_t size, void* self) {
-    const bool is_last = std::string_view(line, size) == "\r\n";
-    if (is_last) static_cast<Transfer*>(self)->note_status();
+    const std::string_view text(line, size);
+    constexpr std::string_view date = "date:";
+    auto* const transfer = static_cast<Transfer*>(self);
+    if (text == "\r\n") transfer->note_status();
+    if (size > date.size() && curl_strnequal(line, date.data(), date.size()) != 0) {
+      transfer->note_date(std::string(text.substr(date.size())));
+    }
     return size;
+  }
+
+  void note_date(const std::string& text) {
+    // An answer that has waited while this computer slept tells an old time.
+    if (BootClock::now() - sent_at_ > std::chrono::seconds(10)) return;
+    const time_t date = curl_getdate(text.c_str(), nullptr);
+    if (date > 0) date_ = static_cast<std::uint64_t>(date);
   }
 
   void note_status() {
@@ -269,9 +282,11 @@ private:
   std::unique_ptr<CurlLine> line_;
 
   const Instant start_ = SteadyClock::now();
+  const BootInstant sent_at_ = BootClock::now();
   bool requested_ = false;
   int status_ = 0;
   std::optional<std::uint64_t> length_;
+  std::optional<std::uint64_t> date_;
   std::uint64_t body_size_ = 0;
   SecretText received_;
   std::optional<HttpFailure> failure_;
@@ -283,6 +298,10 @@ int HttpAnswer::status() const {
 
 std::optional<std::uint64_t> HttpAnswer::length() const {
   return transfer_->length();
+}
+
+std::optional<std::uint64_t> HttpAnswer::date() const {
+  return transfer_->date();
 }
 
 async::Awaitable<HttpResult<SecretText>> HttpAnswer::body() {

@@ -60,6 +60,9 @@ public:
   /// The length of the body, if the service told it.
   std::optional<std::uint64_t> length() const;
 
+  /// What time it was there, in seconds since 1970, if the service told it.
+  std::optional<std::uint64_t> date() const;
+
   /// The whole body.
   async::Awaitable<HttpResult<SecretText>> body();
 

@@ -10,7 +10,7 @@ namespace zelto::session {
 /// One moment on two clocks: lifetimes run on the first, people are told the second.
 struct Moment {
   BootInstant instant = BootClock::now();
-  std::uint64_t unix_time = unix_seconds();
+  std::uint64_t unix_time = service_seconds();
 };
 
 /// By the clock of a long-lived task.
