@@ -452,6 +452,18 @@ TEST_F(SessionRoad, a_viewer_that_nobody_sent_away_comes_back_when_the_network_d
   expect_return();
 }
 
+TEST_F(SessionRoad, a_viewer_comes_back_to_a_computer_that_slept_for_longer_than_its_ticket_holds) {
+  take_host_away();
+  control("ticket_mistake", R"({"seconds":60})");
+  host.go_online();
+  begin_unattended();
+  host.registration.core.account->clock.skip(60s);
+  EXPECT_TRUE(eventually([&] { return host.peers->running() == 0; }));
+  viewer.peers->break_connections();
+  EXPECT_TRUE(eventually([&] { return viewer.status().reconnecting; }));
+  expect_return();
+}
+
 TEST_F(SessionRoad, a_viewer_comes_back_also_when_the_service_was_away_as_the_line_broke) {
   begin_unattended();
   control("connection_open", R"({"open":false})");

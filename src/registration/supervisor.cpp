@@ -120,9 +120,9 @@ private:
 
   /// Begins a new line unless a session in this one can go on for the moment.
   void keep_sessions(bool was_connected, bool is_undisturbed) {
-    const BootInstant now = session::moment_of(clock()).instant;
-    const bool is_kept = was_connected ? is_undisturbed : now - line_->kept_since < 30s;
-    const bool may_go_on = is_kept && !line_->permit.stop().is_raised();
+    const session::Moment now = session::moment_of(clock());
+    const bool is_kept = was_connected ? is_undisturbed : now.instant - line_->kept_since < 30s;
+    const bool may_go_on = is_kept && line_->permit.is_current(now);
     if (was_connected || !may_go_on) line_->keep_usable_sessions(now);
     if (may_go_on && !line_->is_empty()) return;
     auto ended = std::move(line_->ended_sessions);

@@ -116,8 +116,9 @@ bool is_coming_back(const RegistrationState& state, const PeerSessionRecord& rec
 }  // namespace
 
 async::Awaitable<> handle(RegistrationState& state, command::PeerEnded command) {
-  // A computer that goes offline may soon be back, and has sent nobody away.
-  if (state.registration.stopping.is_raised()) co_return;
+  // A computer that goes offline may soon be back, and has sent nobody away. Nor has one that slept for longer than its
+  // authorization holds.
+  if (state.registration.stopping.is_raised() || !state.line.permit.is_current(state.now())) co_return;
   const bool was_told = command.ending.cause == session::Ending::Cause::told;
   std::string& sentence = command.ending.sentence;
   if (!was_told && co_await give_up_renewal(state, command.session, sentence)) co_return;

@@ -17,17 +17,18 @@ void SessionLine::send_away(const PeerSessionRecord& record, BootInstant now, bo
   sent_away.push_back({record.session_id(), record.peer_connection_id, now, may_ask_again});
 }
 
-void SessionLine::keep_usable_sessions(BootInstant now) {
+void SessionLine::keep_usable_sessions(const session::Moment& now) {
   const auto is_over = [&](PeerSessionRecord& record) {
     if (keep_peer_session_if_usable(record)) return false;
-    if (record.is_stopped()) send_away(record, now);
+    // A computer that slept for longer than its authorization holds has sent nobody away.
+    if (record.is_stopped() && permit.is_current(now)) send_away(record, now.instant);
     const bool was_question = !record.consent_at;
-    if (was_question) ended_sessions.push_back({record.session_id(), record.peer_id, now});
+    if (was_question) ended_sessions.push_back({record.session_id(), record.peer_id, now.instant});
     return true;
   };
   if (main_session && is_over(*main_session)) main_session.reset();
   std::erase_if(further_sessions, is_over);
-  kept_since = now;
+  kept_since = now.instant;
 }
 
 std::vector<Uuid> SessionLine::session_ids() const {
