@@ -44,6 +44,16 @@ protected:
     return session;
   }
 
+  /// The same with a one-time password.
+  Uuid begin_with_password() {
+    run(session::change_support_code(host.registration.core, true));
+    EXPECT_TRUE(eventually([&] { return host.status().support_code.has_value(); }));
+    const Uuid session = viewer.request(front_desk, *host.status().support_code);
+    expect(viewer, "active: active");
+    expect(host, "active");
+    return session;
+  }
+
   /// Lets the time run for both computers.
   void pass(Duration time) {
     for (Computer* computer : {&host, &viewer}) computer->registration.core.account->clock.skip(time);
@@ -179,12 +189,7 @@ TEST_F(SessionRoad, a_connection_that_cannot_be_renewed_carries_on) {
 }
 
 TEST_F(SessionRoad, a_one_time_password_lets_in_without_a_question) {
-  run(session::change_support_code(host.registration.core, true));
-  EXPECT_TRUE(eventually([&] { return host.status().support_code.has_value(); }));
-  const SecretText code = *host.status().support_code;
-  viewer.request(front_desk, code);
-  expect(viewer, "active: active");
-  expect(host, "active");
+  begin_with_password();
   EXPECT_TRUE(host.status().unattended_session);
   EXPECT_TRUE(viewer.status().password_session.has_value());
 
@@ -490,14 +495,18 @@ TEST_F(SessionRoad, a_viewer_whose_network_was_gone_comes_back) {
 }
 
 TEST_F(SessionRoad, a_viewer_comes_back_also_when_the_computer_has_missed_its_question) {
-  begin_unattended();
-  control("fall_silent", R"({"host":200000001})");
-  viewer.peers->break_connections();
-  EXPECT_TRUE(eventually([&] { return viewer.status().reconnecting; }));
-  expect(host, "ready");
-  std::this_thread::sleep_for(300ms);  // it asks again
-  control("cut", R"({"host":200000001})");
-  expect_return();
+  for (const bool has_password : {false, true}) {
+    const Uuid session = has_password ? begin_with_password() : begin_unattended();
+    control("fall_silent", R"({"host":200000001})");
+    viewer.peers->break_connections();
+    EXPECT_TRUE(eventually([&] { return viewer.status().reconnecting; }));
+    expect(host, "ready");
+    std::this_thread::sleep_for(300ms);  // it asks again
+    control("cut", R"({"host":200000001})");
+    expect_return();
+    viewer.close(session);
+    expect_closed();
+  }
 }
 
 TEST_F(SessionRoad, a_viewer_that_was_sent_away_stays_away_also_when_somebody_else_comes) {

@@ -126,7 +126,8 @@ async::Awaitable<> withdraw_lost_question(RegistrationState& state, const comman
     return record.peer_connection_id == request.target && !record.consent_at &&
            state.now().instant - record.started_at >= std::chrono::seconds(10);
   });
-  if (!request.unattended || found == sessions.end()) co_return;
+  const bool asks_person = !request.unattended && !request.code;
+  if (asks_person || found == sessions.end()) co_return;
   const LinkId session = found->session_id();
   co_await stop_session(state, *found);
   state.take_session(session);
