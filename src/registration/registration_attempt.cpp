@@ -88,7 +88,13 @@ async::Awaitable<SessionError> run_registration_attempt(const Registration& regi
     const auto watchdog = async::spawn(executor, watch_connection_authorization(registration, line.permit));
     co_await run_registration(*state);
   });
-  if (state && state->ready_at) failure.connected_for = state->now().instant - *state->ready_at;
+  if (state && state->ready_at) {
+    failure.connected_for = state->now().instant - *state->ready_at;
+    line.lost_colleagues.clear();
+    for (const PeerSessionRecord& colleague : state->colleague_sessions) {
+      line.lost_colleagues.push_back(colleague.peer_connection_id);
+    }
+  }
   co_return failure;
 }
 

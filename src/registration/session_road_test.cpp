@@ -754,5 +754,23 @@ TEST_F(Colleagues, who_look_after_a_computer_are_sent_away_together) {
   EXPECT_EQ(colleague.peers->launched, 1);
 }
 
+TEST_F(Colleagues, are_sent_away_with_the_technician_also_while_the_service_is_away) {
+  expect_unattended(host);
+  for (Computer* computer : {&viewer, &colleague}) {
+    computer->request(front_desk, {}, true);
+    expect(*computer, "active: active");
+  }
+  control("connection_open", R"({"open":false})");
+  control("cut", R"({"host":200000001})");
+  EXPECT_TRUE(eventually([&] { return host.status().reconnecting && colleague.status().reconnecting; }));
+  host.close(*host.status().session);
+  control("connection_open", R"({"open":true})");
+  EXPECT_TRUE(eventually([&] {
+    for (Computer* computer : {&host, &viewer, &colleague}) hurry(*computer);
+    return colleague.phases() == "ready" || colleague.status().reconnect_failed;
+  }));
+  EXPECT_EQ(colleague.peers->launched, 1);
+}
+
 }  // namespace
 }  // namespace zelto::registration

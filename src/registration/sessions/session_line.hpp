@@ -50,7 +50,8 @@ struct SessionLine {
     bool may_ask_again = false;  // by itself: it was told too late, or before it saw anything
   };
   std::vector<SentAway> sent_away;
-  BootInstant kept_since;  // when the connection to the service was lost
+  BootInstant kept_since;                      // when the connection to the service was lost
+  std::vector<std::uint32_t> lost_colleagues;  // whose sessions went with it, and who ask again for a minute
 
   bool is_empty() const { return !main_session && further_sessions.empty(); }
 
