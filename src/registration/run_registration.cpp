@@ -57,10 +57,7 @@ async::Awaitable<> resume_sessions(RegistrationState& state) {
 
 async::Awaitable<> handle_command(RegistrationState& state, session::RegistrationCommand command) {
   const auto* const end = std::get_if<session::command::RemoveColleague>(&command);
-  // Noted whatever has become of the session since: until it sees the screen, a viewer takes the end for a failure.
-  if (end != nullptr && end->unseen_by) {
-    state.line.sent_away.push_back({LinkId(end->session), *end->unseen_by, state.now().instant, true});
-  }
+  if (end != nullptr) state.line.send_away(*end, state.now().instant);
   if (co_await handle_held_command(state, command)) co_return;
   co_await std::visit([&](auto& any) { return handle(state, std::move(any)); }, command);
 }

@@ -443,6 +443,20 @@ TEST_F(SessionRoad, a_viewer_that_was_sent_away_while_it_and_the_service_came_ba
   expect(host, "ready");
 }
 
+TEST_F(SessionRoad, a_viewer_that_was_sent_away_while_it_came_back_and_the_line_broke_stays_away) {
+  begin_unattended();
+  control("connection_fault", R"({"type":"ice","withhold":true,"times":2})");
+  viewer.peers->break_connections();
+  expect(host, "negotiating");
+  host.change([&](session::EngineSharedState& shared) {
+    control("cut", R"({"host":200000001})");
+    EXPECT_TRUE(eventually([&] { return shared.link.is_stopped(); }));
+    session::stop_main_accepted_session(shared, *shared.status.session);
+  });
+  expect_resignation();
+  expect(host, "ready");
+}
+
 TEST_F(SessionRoad, a_viewer_that_nobody_sent_away_comes_back_when_the_network_does) {
   begin_unattended();
   control("connection_open", R"({"open":false})");

@@ -189,7 +189,10 @@ private:
     std::vector<wire::LinkId> ended;
     bool has_wish = false;
     while (const auto command = commands_.try_take().value_or(std::nullopt)) {
-      has_wish |= std::holds_alternative<session::command::RemoveColleague>(*command);
+      if (const auto* wish = std::get_if<session::command::RemoveColleague>(&*command)) {
+        has_wish = true;
+        line_->send_away(*wish, clock().now());
+      }
       const auto* end = std::get_if<session::command::PeerEnded>(&*command);
       if (end != nullptr && end->ending.cause != session::Ending::Cause::told) ended.push_back(end->session);
     }

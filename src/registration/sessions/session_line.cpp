@@ -21,6 +21,10 @@ void SessionLine::send_away(const PeerSessionRecord& record, BootInstant now, bo
   }
 }
 
+void SessionLine::send_away(const session::command::RemoveColleague& end, BootInstant now) {
+  if (end.unseen_by) sent_away.push_back({LinkId(end.session), *end.unseen_by, now, true});
+}
+
 void SessionLine::keep_usable_sessions(const session::Moment& now) {
   const auto is_over = [&](PeerSessionRecord& record) {
     if (keep_peer_session_if_usable(record)) return false;

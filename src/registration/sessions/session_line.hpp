@@ -59,6 +59,10 @@ struct SessionLine {
   /// takes the end for a failure asks once more, unless a person had to let it in.
   void send_away(const PeerSessionRecord& record, BootInstant now, bool looks_like_failure = false);
 
+  /// Notes this word for the end whatever has become of the session since: until it sees the screen, a viewer takes the
+  /// end for a failure.
+  void send_away(const session::command::RemoveColleague& end, BootInstant now);
+
   /// The computer's ticket holds until then, so its sessions may go on.
   void extend_permit(std::uint64_t expires_at, BootInstant now) const;
 
