@@ -103,6 +103,16 @@ TEST(X11Clipboard, BelievesNoServerThatClaimsMoreThanItSent) {
   EXPECT_FALSE(is_taken(xcb_render_query_pict_formats_reply_t{.num_screens = 1}));
   EXPECT_FALSE(is_taken(xcb_input_xi_query_device_reply_t{.num_infos = 1}));
   EXPECT_FALSE(is_taken(xcb_input_query_device_state_reply_t{.num_classes = 1}));
+  EXPECT_TRUE(is_taken(xcb_query_keymap_reply_t{.length = 2}));
+  EXPECT_FALSE(is_taken(xcb_query_keymap_reply_t{.length = 1}));
+
+  // What has no size could be there any number of times.
+  struct {
+    xcb_input_xi_query_device_reply_t reply{.length = 5, .num_infos = 1};
+    xcb_input_xi_device_info_t device{.num_classes = 65'535};
+    std::uint8_t part[8]{};
+  } const endless;
+  EXPECT_FALSE(is_whole(endless.reply));
 }
 
 TEST(X11Clipboard, HeedsNoMessagesOfOtherPrograms) {

@@ -38,7 +38,9 @@ constexpr auto more_than_any_sends = std::numeric_limits<std::uint64_t>::max();
 /// of an entry tell its size.
 bool skip_entries(ByteReader& sent, std::uint64_t count, std::size_t least, int (*size_of)(const void*)) {
   for (; count > 0; --count) {
-    if (sent.remaining() < least || !sent.take(static_cast<std::size_t>(size_of(sent.rest().data())))) return false;
+    if (sent.remaining() < least) return false;
+    const auto size = static_cast<std::size_t>(size_of(sent.rest().data()));
+    if (size < least || !sent.take(size)) return false;  // entries without a size would have no end
   }
   return true;
 }

@@ -50,6 +50,14 @@ std::uint64_t claimed_size(const xcb_render_query_pict_formats_reply_t& reply);
 std::uint64_t claimed_size(const xcb_input_xi_query_device_reply_t& reply);
 std::uint64_t claimed_size(const xcb_input_query_device_state_reply_t& reply);
 
+/// Whether the server sent all that will be read of a reply.
+template <class T>
+bool is_whole(const T& reply) {
+  constexpr std::uint64_t shortest = 32;  // of all kinds
+  const std::uint64_t more = std::uint64_t{reply.length} * 4;
+  return sizeof(T) <= shortest + more && claimed_size(reply) <= more;
+}
+
 /// One connection to an X server, with the extensions that it offers made ready. Requests may come from any thread.
 class X11Connection {
 public:
@@ -82,7 +90,7 @@ public:
     using T = std::remove_pointer_t<std::invoke_result_t<Read, xcb_connection_t*, Cookie, xcb_generic_error_t**>>;
     xcb_generic_error_t* error = nullptr;
     X11Reply<T> reply(read(connection_, cookie, &error));
-    if (reply && claimed_size(*reply) <= std::uint64_t{reply->length} * 4) return Result<X11Reply<T>>(std::move(reply));
+    if (reply && is_whole(*reply)) return Result<X11Reply<T>>(std::move(reply));
     return Result<X11Reply<T>>(tl::unexpected(failure_of(error)));
   }
 
