@@ -6,6 +6,9 @@
 
 #include <boost/asio/io_context.hpp>
 #include <boost/asio/ip/tcp.hpp>
+#include <chrono>
+
+#include "base/clock.hpp"
 
 namespace zelto::platform {
 namespace {
@@ -30,6 +33,27 @@ TEST(Loopback, tells_whose_connection_it_is) {
   if (::geteuid() != 0) return;  // nobody else may do that
   EXPECT_FALSE(is_own(tcp::v4(), "127.0.0.1", 65'534));
   EXPECT_FALSE(is_own(tcp::v6(), "::ffff:127.0.0.1", 65'534));
+}
+
+TEST(Loopback, tells_it_at_once_however_many_connections_there_are) {
+  boost::asio::io_context context;
+  tcp::acceptor listener(context, {boost::asio::ip::address_v4::loopback(), 0});
+  const tcp::endpoint address = listener.local_endpoint();
+  for (int i = 0; i < 3'000; ++i) {
+    tcp::socket(context).connect(address);  // the system lists them for a minute
+    listener.accept();
+  }
+  tcp::socket open(context), gone(context);
+  for (tcp::socket* const socket : {&open, &gone}) socket->connect(address);
+  const std::uint16_t port_of_gone = gone.local_endpoint().port();
+  gone.set_option(tcp::socket::linger(true, 0));
+  gone.close();
+  const Instant start = SteadyClock::now();
+  for (int i = 0; i < 100; ++i) {
+    EXPECT_TRUE(is_own_loopback_connection(open.local_endpoint().port(), address.port()));
+    EXPECT_FALSE(is_own_loopback_connection(port_of_gone, address.port()));
+  }
+  EXPECT_LT(SteadyClock::now() - start, std::chrono::milliseconds(500));
 }
 
 }  // namespace
