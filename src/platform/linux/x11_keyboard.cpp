@@ -2,7 +2,6 @@
 
 #include <xcb/xtest.h>
 #include <xkbcommon/xkbcommon-keysyms.h>
-#include <xkbcommon/xkbcommon-x11.h>
 
 #include <algorithm>
 #include <bit>
@@ -21,11 +20,6 @@ bool is_modifier(xkb_keysym_t symbol) {
   return (symbol >= XKB_KEY_Shift_L && symbol <= XKB_KEY_Hyper_R && symbol != XKB_KEY_Caps_Lock &&
           symbol != XKB_KEY_Shift_Lock) ||
          symbol == XKB_KEY_Mode_switch || symbol == XKB_KEY_ISO_Level3_Shift || symbol == XKB_KEY_ISO_Level5_Shift;
-}
-
-xkb_keysym_t symbol_at(xkb_keymap* keymap, xcb_keycode_t key, xkb_layout_index_t layout, xkb_level_index_t level) {
-  const xkb_keysym_t* symbols = nullptr;
-  return xkb_keymap_key_get_syms_by_level(keymap, key, layout, level, &symbols) == 1 ? symbols[0] : XKB_KEY_NoSymbol;
 }
 
 /// What a key press of this symbol types. The keypad is left out: what it gives depends on Num Lock.
@@ -47,12 +41,8 @@ Result<std::unique_ptr<X11Keyboard>> X11Keyboard::open(const std::string& displa
 }
 
 Result<void> X11Keyboard::prepare() {
-  context_.reset(xkb_context_new(XKB_CONTEXT_NO_DEFAULT_INCLUDES));
-  if (!context_ ||
-      xkb_x11_setup_xkb_extension(*x_, XKB_X11_MIN_MAJOR_XKB_VERSION, XKB_X11_MIN_MINOR_XKB_VERSION,
-                                  XKB_X11_SETUP_XKB_EXTENSION_NO_FLAGS, nullptr, nullptr, nullptr, nullptr) == 0) {
-    return tl::unexpected(Failure::not_found());
-  }
+  const auto extension = x_->reply(xcb_xkb_use_extension_reply, xcb_xkb_use_extension(*x_, 1, 0));
+  if (!extension || (*extension)->supported == 0) return tl::unexpected(Failure::not_found());
   const auto devices = x11_devices(*x_).value_or(std::vector<X11Device>());
   const auto keyboard = std::ranges::find_if(
       devices, [](const X11Device& device) { return device.is_keyboard && device.is_for_programs; });
@@ -71,7 +61,7 @@ Result<void> X11Keyboard::update() {
   if (!state) return tl::unexpected(state.error());
   locked_ = (*state)->lockedMods;
   const bool has_new_group = std::exchange(group_, (*state)->group) != group_;
-  bool has_new_keymap = keymap_ == nullptr;
+  bool has_new_keymap = keymap_.keys.empty();
   while (const X11Reply<xcb_generic_event_t> event{xcb_poll_for_event(*x_)}) {
     has_new_keymap |= event->response_type != XCB_SELECTION_CLEAR;  // somebody else pressed the same key
   }
@@ -81,14 +71,10 @@ Result<void> X11Keyboard::update() {
 }
 
 Result<void> X11Keyboard::read_keymap() {
-  const std::int32_t device = xkb_x11_get_core_keyboard_device_id(*x_);
-  if (device >= 0) {
-    keymap_.reset(xkb_x11_keymap_new_from_device(context_.get(), *x_, device, XKB_KEYMAP_COMPILE_NO_FLAGS));
-  }
-  if (device < 0 || !keymap_) {
-    keymap_ = nullptr;
-    return tl::unexpected(x_->is_alive() ? Failure::not_found() : Failure::access_lost());
-  }
+  keymap_ = {};
+  auto keymap = read_x11_keymap(*x_);
+  if (!keymap) return tl::unexpected(keymap.error());
+  keymap_ = *std::move(keymap);
   index_layout();
   return {};
 }
@@ -97,39 +83,24 @@ void X11Keyboard::index_layout() {
   chords_.clear();
   unused_.clear();
   modifier_keys_.clear();
-  // Other keys than those of the core protocol cannot be sent.
-  const auto first = std::max<xkb_keycode_t>(xkb_keymap_min_keycode(keymap_.get()), 8);
-  const auto last = std::min<xkb_keycode_t>(xkb_keymap_max_keycode(keymap_.get()), 255);
-  for (xkb_keycode_t key = first; key <= last; ++key) index_modifiers(static_cast<xcb_keycode_t>(key));
-  for (xkb_keycode_t key = first; key <= last; ++key) index_characters(static_cast<xcb_keycode_t>(key));
-}
-
-void X11Keyboard::index_modifiers(xcb_keycode_t key) {
-  if (!is_modifier(symbol_at(keymap_.get(), key, 0, 0))) return;
-  const std::unique_ptr<xkb_state, decltype(&xkb_state_unref)> state(xkb_state_new(keymap_.get()), &xkb_state_unref);
-  if (!state) return;
-  xkb_state_update_key(state.get(), key, XKB_KEY_DOWN);
-  const auto added = xkb_state_serialize_mods(state.get(), XKB_STATE_MODS_DEPRESSED) & 0xff;
-  modifier_keys_.try_emplace(static_cast<std::uint8_t>(added), key);
-}
-
-void X11Keyboard::index_characters(xcb_keycode_t key) {
-  const xkb_layout_index_t layouts = xkb_keymap_num_layouts_for_key(keymap_.get(), key);
-  if (layouts == 0) {
-    unused_.push_back(key);
-    return;
+  for (const auto& [key, meaning] : keymap_.keys) {
+    if (is_modifier(meaning.symbol())) modifier_keys_.try_emplace(meaning.adds, key);
   }
-  const xkb_layout_index_t layout = group_ % layouts;
-  const xkb_level_index_t levels = xkb_keymap_num_levels_for_key(keymap_.get(), key, layout);
-  std::array<xkb_mod_mask_t, 16> ways;
+  for (const auto& [key, meaning] : keymap_.keys) {
+    if (meaning.layouts.empty()) {
+      unused_.push_back(key);
+    } else {
+      index_characters(key, meaning.layouts[group_ % meaning.layouts.size()]);
+    }
+  }
+}
+
+void X11Keyboard::index_characters(xcb_keycode_t key, const std::vector<X11Keymap::Level>& levels) {
   std::uint8_t heeds = 0;
   std::vector<std::pair<char32_t, std::uint8_t>> characters;
-  for (xkb_level_index_t level = 0; level < levels; ++level) {
-    const std::size_t count =
-        xkb_keymap_key_get_mods_for_level(keymap_.get(), key, layout, level, ways.data(), ways.size());
+  for (const auto& [symbol, ways] : levels) {
     std::optional<std::uint8_t> easiest;
-    for (const xkb_mod_mask_t way : std::span(ways).first(count)) {
-      const auto modifiers = static_cast<std::uint8_t>(way);
+    for (const std::uint8_t modifiers : ways) {
       heeds |= modifiers;
       bool can_be_held = (modifiers & lock_modifier) == 0;
       for (unsigned bit = 1; bit <= 0x80; bit <<= 1) {
@@ -137,7 +108,7 @@ void X11Keyboard::index_characters(xcb_keycode_t key) {
       }
       if (can_be_held && (!easiest || std::popcount(modifiers) < std::popcount(*easiest))) easiest = modifiers;
     }
-    const char32_t character = character_of(symbol_at(keymap_.get(), key, layout, level));
+    const char32_t character = character_of(symbol);
     if (character != 0 && easiest) characters.emplace_back(character, *easiest);
   }
   for (const auto& [character, modifiers] : characters) {
@@ -149,9 +120,8 @@ void X11Keyboard::index_characters(xcb_keycode_t key) {
 }
 
 std::optional<xcb_keycode_t> X11Keyboard::key_named(const char* name) const {
-  const xkb_keycode_t key = xkb_keymap_key_by_name(keymap_.get(), name);
-  if (key < 8 || key > 255) return std::nullopt;
-  return static_cast<xcb_keycode_t>(key);
+  const auto found = keymap_.names.find(std::string_view(name));
+  return found == keymap_.names.end() ? std::nullopt : std::optional(found->second);
 }
 
 std::optional<KeyChord> X11Keyboard::chord_for(char32_t character) const {
@@ -160,8 +130,9 @@ std::optional<KeyChord> X11Keyboard::chord_for(char32_t character) const {
 }
 
 bool X11Keyboard::has_symbols(const KeySymbols& key) const {
-  return xkb_keymap_num_layouts_for_key(keymap_.get(), key.key) == 1 &&
-         symbol_at(keymap_.get(), key.key, 0, 0) == key.plain && symbol_at(keymap_.get(), key.key, 0, 1) == key.shifted;
+  const auto found = keymap_.keys.find(key.key);
+  return found != keymap_.keys.end() && found->second.layouts.size() == 1 && found->second.symbol() == key.plain &&
+         found->second.symbol(1) == key.shifted;
 }
 
 Result<void> X11Keyboard::set_symbols(std::vector<KeySymbols> keys) {
@@ -243,11 +214,9 @@ Result<std::vector<xcb_keycode_t>> X11Keyboard::held_modifiers() const {
   const auto state = x_->reply(xcb_query_keymap_reply, xcb_query_keymap(*x_));
   if (!state) return tl::unexpected(state.error());
   std::vector<xcb_keycode_t> held;
-  for (unsigned key = 8; key < 256; ++key) {
-    const bool is_down = ((*state)->keys[key / 8] >> (key % 8) & 1) != 0;
-    if (is_down && is_modifier(symbol_at(keymap_.get(), static_cast<xcb_keycode_t>(key), 0, 0))) {
-      held.push_back(static_cast<xcb_keycode_t>(key));
-    }
+  const auto down = bits_of((*state)->keys);
+  for (const auto& [key, meaning] : keymap_.keys) {
+    if (down[key] && is_modifier(meaning.symbol())) held.push_back(key);
   }
   return held;
 }

@@ -12,6 +12,7 @@
 
 #include "base/clock.hpp"
 #include "platform/linux/x11_devices.hpp"
+#include "platform/linux/x11_keymap.hpp"
 
 namespace zelto::platform {
 
@@ -85,17 +86,10 @@ private:
   Result<void> prepare();
   Result<void> read_keymap();
   void index_layout();
-  void index_characters(xcb_keycode_t key);
-  void index_modifiers(xcb_keycode_t key);
-
-  struct Unreference {
-    void operator()(xkb_context* context) const { xkb_context_unref(context); }
-    void operator()(xkb_keymap* keymap) const { xkb_keymap_unref(keymap); }
-  };
+  void index_characters(xcb_keycode_t key, const std::vector<X11Keymap::Level>& levels);
 
   std::shared_ptr<X11Connection> x_;
-  std::unique_ptr<xkb_context, Unreference> context_;
-  std::unique_ptr<xkb_keymap, Unreference> keymap_;
+  X11Keymap keymap_;
   std::vector<xcb_input_device_id_t> repeating_;  // where the server decides whether to repeat what is sent
   std::uint8_t group_ = 0;                        // which of the keyboard's layouts is on
   std::uint8_t locked_ = 0;
