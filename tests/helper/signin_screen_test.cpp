@@ -110,7 +110,8 @@ for _ in range(2):
 
   /// A server of that account which only writes down what programs say to it. With `--ruid` it has root's rights, too.
   void run_false_server(const std::string& number, std::uint32_t account, const std::string& rights = "--reuid",
-                        const std::string& terminal = "vt3", const std::string& password = "/tmp/own") const {
+                        const std::string& terminal = "vt3", const std::string& password = "/tmp/own",
+                        const std::string& seat = "seat0") const {
     constexpr const char* program = R"(
 import os, socket, sys
 number, own = sys.argv[1], sys.argv[4]
@@ -125,7 +126,7 @@ with socket.socket(socket.AF_UNIX) as server:
             os.symlink("/etc/X11/server.auth", own)
 )";
     computer_.run({"setsid", "--fork", "setpriv", rights, std::to_string(account), "--clear-groups", "python3", "-c",
-                   program, number, terminal, "-auth", password});
+                   program, number, terminal, "-auth", password, "-seat", seat});
     ASSERT_TRUE(eventually([&] { return exists("tmp/.X11-unix/X" + number); }));
   }
 
@@ -265,8 +266,12 @@ TEST_F(SigninScreen, the_host_is_always_where_the_person_is) {
   EXPECT_TRUE(eventually([&] { return !content(file("tmp/heard-6")).empty(); }));
   EXPECT_THAT(content(file("tmp/heard-6")), Not(HasSubstr("sixteen letters")));
 
-  // They may also say that their session is on a server of the system that has another terminal.
+  // They may also say that their session is on a server of the system that has another screen, or another terminal.
+  run_false_server("3", 0, "--reuid", "-sharevts", "/tmp/link", "seat1");
   run_false_server("4", 0, "--reuid", "vt7", "/tmp/link");
+  forget_log();
+  computer_.bring_to_front({.session = "6", .display = ":3"});
+  EXPECT_TRUE(reaches("session 4294967295 user none wanted false"));
   computer_.bring_to_front({.session = "6", .display = ":4", .terminal = 7});
   EXPECT_TRUE(reaches("session 4 user present wanted true"));
   forget_log();

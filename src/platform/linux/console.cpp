@@ -103,14 +103,17 @@ std::vector<std::string> command_line_of(pid_t process) {
 }
 
 /// A server that has the screen is the system's, or its person's. Anybody else can run one under a free name, and
-/// people may say that their session is on the server of somebody who has left for a while: that one has another
-/// terminal.
+/// people may say that their session is on the server of another: somebody who has left for a while has another
+/// terminal, and somebody who sits beside them another seat.
 bool may_serve(const ucred& server, const std::string& session) {
   uid_t person = 0;
   if (server.uid != 0) return sd_session_get_uid(session.c_str(), &person) >= 0 && server.uid == person;
+  const std::vector<std::string> words = command_line_of(server.pid);
+  const auto seat = std::ranges::find(words, "-seat");
+  if (words.end() - seat > 1 && seat[1] != "seat0") return false;
   unsigned terminal = 0;
   if (sd_session_get_vt(session.c_str(), &terminal) < 0 || terminal == 0) return true;
-  return std::ranges::none_of(command_line_of(server.pid), [&](std::string_view word) {
+  return std::ranges::none_of(words, [&](std::string_view word) {
     if (!word.starts_with("vt")) return false;
     const auto servers = read_number(word.substr(2));
     return servers && *servers != terminal;
