@@ -178,9 +178,12 @@ async::Awaitable<std::optional<StaffIdentity>> load_account_state(std::shared_pt
 
 async::Awaitable<std::vector<backend::CompanyAdministration>> rpc_remote_my_company_administration(
     const IdentityService& service, std::string_view token) {
-  return identity_request(
-      service, {.path = "/rest/v1/rpc/remote_my_company_administration", .bearer = token, .body = json::object({})},
-      backend::decode_company_administration_rows);
+  return identity_request(service,
+                          {.path = "/rest/v1/rpc/remote_my_company_administration",
+                           .bearer = token,
+                           .body = json::object({}),
+                           .largest_answer = backend::largest_list},
+                          backend::decode_company_administration_rows);
 }
 
 }  // namespace zelto::account

@@ -201,6 +201,7 @@ TEST_F(People, find_the_page_of_a_company_that_they_look_after) {
   const auto ask = [&](const Uuid& id) { return runtime_.spawn(company_settings_url(account_, id)).wait(); };
   EXPECT_STREQ(ask(company).failure()->what(), "Sign in with Zelto ID to manage a company");
   sign_in("max@example.com");
+  services_.spoil("/rest/v1/rpc/remote_my_company_administration", R"({"size":33554432})");  // there are many of them
   EXPECT_EQ(ask(company).value(), "https://localhost:9443/clients/" + company.text());
   EXPECT_STREQ(ask(Uuid::random()).failure()->what(), "Company administration is unavailable for this account");
 }
