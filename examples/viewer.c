@@ -419,6 +419,10 @@ static void run_window(Viewer* viewer, Window* window) {
 
 static bool open_window(Window* window) {
   if (SDL_Init(SDL_INIT_VIDEO) != 0) return false;
+  if (strcmp(SDL_GetCurrentVideoDriver(), "offscreen") == 0) { /* nobody would see that */
+    SDL_SetError("no display can be reached");
+    return false;
+  }
   SDL_SetHint(SDL_HINT_RENDER_SCALE_QUALITY, "linear"); /* small letters stay readable */
   /* The quickest way without a graphics card, and quick enough with one. */
   SDL_SetHint(SDL_HINT_RENDER_DRIVER, "software");

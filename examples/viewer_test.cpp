@@ -69,6 +69,15 @@ TEST(Examples, say_how_to_call_them) {
   }
 }
 
+TEST_F(ViewerExample, does_not_run_where_nobody_would_see_it) {
+  // What SDL takes when no display can be reached.
+  const platform::ProgramRun run =
+      platform::run_program({ZELTO_VIEWER, "200000001", home_ / "application"}, 10s, 1000,
+                            {.environment = {{"ASAN_OPTIONS", "detect_leaks=0"}, {"SDL_VIDEODRIVER", "offscreen"}}});
+  EXPECT_EQ(run.exit_code, 1);
+  EXPECT_EQ(run.errors, "There is no window to be had: no display can be reached\n");
+}
+
 TEST_F(ViewerExample, shows_a_screen_and_types_there) {
   SignedInComputer host(home_ / "host", "Workshop", "pia@example.com", hosts_screen_.display());
 

@@ -4,6 +4,7 @@
 #include <cstdlib>
 
 #include "base/error.hpp"
+#include "platform/files.hpp"
 #include "platform/programs.hpp"
 #include "screen_link/moving_screen.hpp"
 #include "screen_link/programs.hpp"
@@ -28,15 +29,25 @@ void open_viewer(const std::string& viewer) {
 
   const auto programs = home.folder() / "programs";
   test::add_browser(programs, "pia@example.com");
-  platform::WatchedProgram window({viewer, std::to_string(host.number()), home.folder() / "viewer"},
-                                  {.environment = {{"PATH", fmt::format("{}:{}", programs.string(), getenv("PATH"))}}});
+  const auto errors = home.folder() / "errors";
+  // The window closes with this program, however that ends.
+  platform::WatchedProgram window(
+      {"setpriv", "--pdeathsig", "TERM", viewer, std::to_string(host.number()), home.folder() / "viewer"},
+      {.environment = {{"PATH", fmt::format("{}:{}", programs.string(), getenv("PATH"))}}, .output_file = errors});
+  const auto check = [&](int exit_code) {
+    const auto text = platform::read_file_tail(errors, 4096);
+    require(exit_code == 0, fmt::format("The viewer did not end well\n{}", as_text(text.value())));
+  };
   tell("A window opens with the screen of another computer. Type and click there; close it to end.");
   while (host.status()["phase"].text() != "incoming") {
-    if (window.wait(50ms)) return tell("It ended before it asked for the screen.");
+    if (const auto exit_code = window.wait(50ms)) {
+      check(*exit_code);
+      return tell("It ended before it asked for the screen.");
+    }
   }
   test::agree_to_request(host);
   while (!window.wait(50ms)) screen.show_typed_text();
-  require(window.wait(0s) == 0, "The viewer did not end well");
+  check(window.wait(0s).value());
 }
 
 }  // namespace zelto::screen_link
