@@ -1,6 +1,9 @@
 // What passes between the connection service and its devices, message by message. The registration and the sessions
 // build on it.
 
+#include <boost/asio/io_context.hpp>
+#include <boost/asio/ip/tcp.hpp>
+
 #include "backend/service_config.hpp"
 #include "registration/service_test.hpp"
 #include "support/memory.hpp"
@@ -346,6 +349,21 @@ TEST_F(ServiceDialogue, a_colleague_joins) {
   const auto consent = host.hear<server::Consent>();
   EXPECT_EQ(consent.joining, (wire::Joining{session, viewer.ticket.identity.profile, back_office, true}));
   accept(colleague, host, joined);
+}
+
+TEST_F(ServiceDialogue, is_for_this_computer_only) {
+  using boost::asio::ip::make_address_v4;
+  for (const std::uint16_t port : {9443, 9444}) {
+    boost::asio::io_context context;
+    // Who comes from elsewhere has another address than the service.
+    boost::asio::ip::tcp::socket stranger(context, {make_address_v4("127.0.0.2"), 0});
+    stranger.connect({make_address_v4("127.0.0.1"), port});
+    const timeval patience{.tv_sec = 2};
+    ::setsockopt(stranger.native_handle(), SOL_SOCKET, SO_RCVTIMEO, &patience, sizeof patience);
+    char byte = 0;
+    const ssize_t size = ::recv(stranger.native_handle(), &byte, 1, 0);
+    EXPECT_TRUE(size == 0 || errno == ECONNRESET) << port;
+  }
 }
 
 TEST_F(ServiceDialogue, messages_can_be_spoiled_for_tests) {

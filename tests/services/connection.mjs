@@ -5,6 +5,7 @@ import { createServer } from 'node:https';
 import { createServer as createTcpServer } from 'node:net';
 import { readClientMessage, readToken } from './client_messages.mjs';
 import { connectionControls, newFaults } from './connection_faults.mjs';
+import { listen } from './listen.mjs';
 import { Sessions } from './sessions.mjs';
 import { faultOf, isSignedBy, loginRecord, uuidText } from './tickets.mjs';
 import { frameOf, opcodes, Websocket } from './websocket.mjs';
@@ -246,7 +247,7 @@ export async function openConnectionService({ deployment, state, controls, certi
       if (!service.faults.take('hang')) secure.emit('connection', socket);
     });
     listeners.set(port, listener);
-    return new Promise((resolve) => listener.listen(port, () => resolve(port)));
+    return listen(listener, port);
   };
   const close = (port) => void listeners.get(port)?.close();
   Object.assign(controls, connectionControls(service, { deployment, state, open, close, port: address.port }));

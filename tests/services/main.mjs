@@ -25,7 +25,10 @@ const services = {
   },
 };
 
-await Promise.all([openOrigin(services), openConnectionService(services)]);
+await Promise.all([openOrigin(services), openConnectionService(services)]).catch(({ message }) => {
+  console.error(message); // mostly that something else listens there
+  process.exit(1);
+});
 console.log('ready');
 
 if (process.argv.includes('--attached')) process.stdin.resume().on('end', () => process.exit());

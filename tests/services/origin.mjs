@@ -7,6 +7,7 @@ import { answerAssistant } from './assistant.mjs';
 import { answerAuthority } from './authority.mjs';
 import { browse } from './browser.mjs';
 import { answerIdentity } from './identity.mjs';
+import { listen } from './listen.mjs';
 import { answerMeetings } from './meetings.mjs';
 import { answerProcedure } from './procedures.mjs';
 import { Redirect } from './redirect.mjs';
@@ -132,7 +133,7 @@ export async function openOrigin({ deployment, state, controls, certificate }) {
   const listener = (message, response) => void serve(message, response).catch(() => response.destroy());
   const server = createServer(certificate, listener);
   server.on('secureConnection', () => ++connections);
-  await new Promise((resolve) => server.listen(address.port, resolve));
+  await listen(server, address.port);
 
   // A computer on which somebody tries the system may have such a server already.
   const assistant = new URL(deployment.assistant_server);
