@@ -142,6 +142,40 @@ TEST_F(IncomingRequests, are_answered_only_by_a_word_about_them) {
   EXPECT_EQ(accept(present), "decide ");
 }
 
+TEST_F(IncomingRequests, begin_a_session_only_as_the_person_has_agreed) {
+  const auto nothing = [](PeerSessionRecord&, server::Accepted&) {};
+  const struct {
+    const char* name;
+    std::function<void(PeerSessionRecord&, server::Accepted&)> change;
+    const char* expected;
+  } cases[] = {
+      {"not yet", [](auto& record, auto&) { record.consent = Consent::asking; },
+       "A broker response cannot grant or extend local sharing consent"},
+      {"long ago", [](auto& record, auto&) { *record.consent_at -= 30s; },
+       "A broker response cannot grant or extend local sharing consent"},
+      {"to nothing", [](auto& record, auto&) { record.grants.source.clear(); }, "Missing local sharing consent"},
+      {"to somebody else", [](auto& record, auto&) { record.verified_peer = {}; },
+       "Peer identity changed; request a fresh connection"},
+      {"elsewhere", [&](auto&, auto& accepted) { accepted.host_identity = ticket_of("Back office"); },
+       "The accepted session does not belong to this account and device"},
+      {"yes", nothing, "fine"},
+  };
+  for (const auto& [name, change, expected] : cases) {
+    forget_session();
+    const server::Consent asked = request();
+    EXPECT_EQ(ask(asked), "incoming ");
+    PeerSessionRecord& record = *state.line.main_session;
+    record.consent = Consent::accepted;
+    record.consent_at = state.now().instant;
+    record.grants.source = "dxgi:0:0:screen";
+    server::Accepted accepted{asked.session, {1}, asked.requester_identity, state.device.ticket};
+    change(record, accepted);
+    const auto outcome = runtime_.spawn(handle(state, std::move(accepted))).wait();
+    EXPECT_STREQ(outcome.failure() ? outcome.failure()->what() : "fine", expected) << name;
+    EXPECT_EQ(record.session != nullptr, !outcome.failure()) << name;
+  }
+}
+
 TEST_F(IncomingRequests, outlast_a_refusal_of_something_else) {
   state.service_early_ice = true;
   const server::Consent asked = request();
@@ -190,10 +224,12 @@ TEST_F(IncomingRequests, may_come_from_colleagues) {
   };
   const std::string no = "incoming decide ";
   EXPECT_EQ(join([](auto& asked) { asked.joining->session = {}; }), no);
-  EXPECT_EQ(join([](auto& asked) { asked.joining->inviter_connection = laptop; }), no);
+  EXPECT_EQ(join([](auto& asked) { asked.joining->inviter_connection = front_desk; }), no);
   EXPECT_EQ(join([](auto& asked) { asked.requester = {}; }), no);
   EXPECT_EQ(join([](auto& asked) { asked.unattended = true; }), no);
   EXPECT_EQ(join([](auto& asked) { asked.joining.reset(); }), no) << "a second technician";
+  EXPECT_EQ(join([](auto& asked) { asked.joining.reset(), asked.unattended = true; }), no) << "somebody sits here";
+  EXPECT_TRUE(state.colleague_sessions.empty());
   main.link.session_id = LinkId::random();  // the session has been renewed, and either id may name it
   for (const Uuid& session : {main.peer_id, Uuid(main.session_id())}) {
     state.colleague_sessions.clear();
