@@ -20,9 +20,10 @@ public:
   }
   ~OwnHome() {
     std::error_code failure;
+    int tries = 100;
     do {  // again when a thread that outlives its engine has just written there
       std::filesystem::remove_all(folder_, failure);
-    } while (failure == std::errc::directory_not_empty);
+    } while (failure == std::errc::directory_not_empty && --tries > 0);
   }
   OwnHome(const OwnHome&) = delete;
   OwnHome& operator=(const OwnHome&) = delete;
