@@ -2,6 +2,7 @@
 
 #include <thread>
 
+#include "async/within.hpp"
 #include "features/chat/chat.hpp"
 #include "features/chat/chat_task.hpp"
 #include "features/chat/message_rate.hpp"
@@ -116,9 +117,8 @@ bool has_chat(const session::Session& session) {
 TEST(ChatGrant, without_it_there_is_no_chat) {
   const JoinedComputers computers({.files = true});
   const Connection connection = computers.connect();
-  computers.run(run_chat_task(connection.host->live));
   connection.viewer->tasks.start(run_chat_task(connection.viewer->live));
-  std::this_thread::sleep_for(200ms);
+  EXPECT_TRUE(computers.run(async::within(2s, run_chat_task(connection.host->live))));
   EXPECT_FALSE(has_chat(*computers.viewer));
 }
 

@@ -154,6 +154,8 @@ TEST(HostilePeer, ends_the_connection_by_false_proofs_and_records) {
        {},
        "The peer did not provide the expected ordered reliable control channel"},
       {"input without a grant", true, none, send("\1\2\3"), "Remote input is not authorized"},
+      {"an action without a grant", true, none, send("zelto-action-v1:pointer"), "Invalid host action"},
+      {"the clipboard without a grant", true, none, send("ZCB1"), "Remote clipboard access is not authorized"},
       {"a new offer", true, none,
        [](PlayedPeer& peer) -> async::Awaitable<> {
          peer.alone.to_engine.try_send(signal::Offer{"v=0"});
