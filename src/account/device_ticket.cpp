@@ -1,5 +1,7 @@
 #include "account/device_ticket.hpp"
 
+#include <cstdlib>
+
 #include "backend/service_config.hpp"
 #include "base/session_error.hpp"
 #include "net/http_status.hpp"
@@ -87,12 +89,17 @@ async::Awaitable<DeviceTicket> obtain_ticket(std::shared_ptr<IdentityCell> ident
 
 async::Awaitable<DeviceTicket> request_device_ticket(std::shared_ptr<IdentityCell> identity, DeviceBinding binding,
                                                      std::optional<AccountAuthorization> authorization) {
-  try {
-    co_return co_await obtain_ticket(std::move(identity), std::move(binding), std::move(authorization));
-  } catch (const SessionError&) {
-    throw;
-  } catch (const EngineError& failure) {
-    throw final_session_error(failure.what());
+  for (bool is_first = true;; is_first = false) {
+    const auto asked_at = static_cast<std::int64_t>(service_seconds());
+    try {
+      co_return co_await obtain_ticket(identity, binding, authorization);
+    } catch (const SessionError&) {
+      throw;
+    } catch (const EngineError& failure) {
+      // The authority may have told that the clock is wrong, or the computer has slept: the proof was of another time.
+      const bool is_other_time = std::abs(static_cast<std::int64_t>(service_seconds()) - asked_at) > 10;
+      if (!is_first || !is_other_time) throw final_session_error(failure.what());
+    }
   }
 }
 

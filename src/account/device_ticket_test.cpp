@@ -109,7 +109,7 @@ TEST_F(Tickets, are_got_by_a_computer_whose_clock_is_wrong) {
   constexpr int year = 365 * 24 * 60 * 60;
   for (const int difference : {-year, -3600, -60, 60, 3600, year}) {
     seconds_fast = difference;
-    ask(max_);  // tells the time, if nobody has told it yet
+    EXPECT_EQ(ask(std::nullopt), "version 2") << difference << ", where nobody signs in who would try again";
     EXPECT_EQ(ask(max_), "version 1") << difference;
   }
   seconds_fast = 1800;
