@@ -115,6 +115,8 @@ TEST_F(Tickets, are_got_by_a_computer_whose_clock_is_wrong) {
   seconds_fast = 1800;
   const std::uint64_t now = unix_seconds();
   EXPECT_GE(service_seconds(), now) << "a clock that somebody has just set counts";
+  seconds_fast = -1800;
+  EXPECT_GE(service_seconds() + 10, now - 1800) << "but time does not go back";
   seconds_fast = 0;
 }
 

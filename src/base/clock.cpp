@@ -12,7 +12,7 @@ namespace zelto {
 namespace {
 
 /// What the clocks of the services showed when the boot clock stood at 0, and what the one of this computer would have
-/// shown. The first is 0 while that one is right.
+/// shown. The first is 0 until somebody has told the time.
 std::atomic<std::int64_t> services_at_boot = 0, own_at_boot = 0;
 
 std::int64_t boot_seconds() {
@@ -45,18 +45,18 @@ std::uint64_t unix_seconds() {
 std::uint64_t service_seconds() {
   const std::uint64_t own = unix_seconds();
   const std::int64_t at_boot = services_at_boot, boot = boot_seconds();
-  // Whoever has set the clock since has set it right. So does a virtual machine that was paused, and its boot clock
-  // stays behind.
-  const bool was_set = !is_about_same(static_cast<std::int64_t>(own) - boot, own_at_boot);
-  return at_boot == 0 || was_set ? own : static_cast<std::uint64_t>(at_boot + boot);
+  if (at_boot == 0) return own;
+  // Whoever has put the clock forward since has set it right. So does a virtual machine that was paused, and its boot
+  // clock stays behind. Putting it back makes it no earlier than the services have told.
+  const std::int64_t here = static_cast<std::int64_t>(own), told = at_boot + boot;
+  const bool was_set = !is_about_same(here - boot, own_at_boot);
+  return is_about_same(here, told) || (was_set && here > told) ? own : static_cast<std::uint64_t>(told);
 }
 
 void note_service_time(std::uint64_t unix_seconds) {
-  const auto there = static_cast<std::int64_t>(unix_seconds);
-  const auto here = static_cast<std::int64_t>(zelto::unix_seconds());
   const std::int64_t boot = boot_seconds();
-  own_at_boot = here - boot;
-  services_at_boot = is_about_same(there, here) ? 0 : there - boot;
+  own_at_boot = static_cast<std::int64_t>(zelto::unix_seconds()) - boot;
+  services_at_boot = static_cast<std::int64_t>(unix_seconds) - boot;
 }
 
 std::uint64_t unix_time_now() {
