@@ -8,6 +8,7 @@
 #include <ctime>
 
 #include "account/sign_in_test.hpp"
+#include "backend/service_config.hpp"
 #include "base/session_error.hpp"
 
 namespace {
@@ -117,6 +118,15 @@ TEST_F(Tickets, are_got_by_a_computer_whose_clock_is_wrong) {
   EXPECT_GE(service_seconds(), now) << "a clock that somebody has just set counts";
   seconds_fast = -1800;
   EXPECT_GE(service_seconds() + 10, now - 1800) << "but time does not go back";
+  seconds_fast = 0;
+}
+
+TEST_F(Tickets, tell_the_time_only_as_they_come) {
+  const net::HttpClient client({.time_limit = std::chrono::seconds(10)});
+  const auto answer = run(client.send({.url = *net::Url::parse(backend::built_in_service_config().authority_url)}));
+  EXPECT_TRUE(answer->date());
+  seconds_fast = 3600;  // a virtual machine stood still in between
+  EXPECT_FALSE(answer->date());
   seconds_fast = 0;
 }
 

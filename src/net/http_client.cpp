@@ -122,7 +122,12 @@ public:
 
   int status() const { return status_; }
   std::optional<std::uint64_t> length() const { return length_; }
-  std::optional<std::uint64_t> date() const { return date_; }
+  std::optional<std::uint64_t> date() const {
+    // An answer tells an old time that has waited while this computer slept, or stood still as virtual ones do: their
+    // boot clock does not notice it.
+    const bool is_new = BootClock::now() - sent_at_ <= std::chrono::seconds(10) && unix_seconds() - sent_time_ <= 10;
+    return is_new ? date_ : std::nullopt;
+  }
 
   async::Awaitable<HttpResult<void>> wait_for_status() {
     while (status_ == 0 && !is_over()) co_await advance();
@@ -249,8 +254,6 @@ private:
   }
 
   void note_date(const std::string& text) {
-    // An answer that has waited while this computer slept tells an old time.
-    if (BootClock::now() - sent_at_ > std::chrono::seconds(10)) return;
     const time_t date = curl_getdate(text.c_str(), nullptr);
     if (date > 0) date_ = static_cast<std::uint64_t>(date);
   }
@@ -283,6 +286,7 @@ private:
 
   const Instant start_ = SteadyClock::now();
   const BootInstant sent_at_ = BootClock::now();
+  const std::uint64_t sent_time_ = unix_seconds();
   bool requested_ = false;
   int status_ = 0;
   std::optional<std::uint64_t> length_;

@@ -60,7 +60,7 @@ public:
   /// The length of the body, if the service told it.
   std::optional<std::uint64_t> length() const;
 
-  /// What time it was there, in seconds since 1970, if the service told it.
+  /// What time it is there, in seconds since 1970, if the service has just told it.
   std::optional<std::uint64_t> date() const;
 
   /// The whole body.
