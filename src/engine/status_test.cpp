@@ -230,6 +230,20 @@ TEST_F(Status, counts_down_a_session_that_was_opened_with_a_password) {
   EXPECT_TRUE(status()["password_session"].is_null()) << "the next session has no limit yet";
 }
 
+TEST_F(Status, tells_times_by_the_clock_that_people_see) {
+  note_service_time(unix_seconds() - 3600);
+  open_active_session();
+  const Uuid old = Uuid::random();
+  change([&](EngineSharedState& shared) {
+    shared.sessions[0].password_limit = {true, BootClock::now() + 90s};
+    shared.status.invitations = {{.invitation = old, .expires_at = unix_seconds()}};
+  });
+  EXPECT_GE(status()["password_session"]["ends_at"].text(), format_utc_timestamp(unix_seconds()));
+  EXPECT_EQ(call("remote_join", fmt::format(R"({{"invitation":"{}"}})", old.text()).c_str()).second,
+            "This invitation has expired");
+  note_service_time(unix_seconds());
+}
+
 TEST_F(Status, measures_how_pictures_arrive) {
   open_active_session();
   const auto quality_after = [&](Duration silence) {

@@ -69,14 +69,13 @@ async::Awaitable<> handle(RegistrationState& state, server::Requested message) {
 }
 
 async::Awaitable<> handle(RegistrationState& state, server::Invited message) {
-  const session::Invitation invitation{
-      .invitation = message.invitation,
-      .host = message.host,
-      .inviter = message.inviter,
-      .inviter_connection = message.inviter_connection,
-      .control = message.control,
-      .unattended = message.unattended,
-      .expires_at = state.now().unix_time + std::min<std::uint64_t>(message.expires_in, 300)};
+  const session::Invitation invitation{.invitation = message.invitation,
+                                       .host = message.host,
+                                       .inviter = message.inviter,
+                                       .inviter_connection = message.inviter_connection,
+                                       .control = message.control,
+                                       .unattended = message.unattended,
+                                       .expires_at = unix_seconds() + std::min<std::uint64_t>(message.expires_in, 300)};
   const auto add = [&](std::vector<session::Invitation>& invitations) {
     if (invitations.size() >= most_invitations) invitations.erase(invitations.begin());
     invitations.push_back(invitation);
@@ -127,7 +126,7 @@ async::Awaitable<> handle(RegistrationState& state, server::Switched message) {
 
 async::Awaitable<> forget_old_invitations(RegistrationState& state) {
   const session::Moment now = state.now();
-  const auto is_old = [&](const session::Invitation& invitation) { return invitation.expires_at <= now.unix_time; };
+  const auto is_old = [now = unix_seconds()](const session::Invitation& each) { return each.expires_at <= now; };
   if (std::erase_if(state.received_invitations, is_old) > 0) {
     co_await state.update([&](EngineSharedState& shared) { std::erase_if(shared.status.invitations, is_old); });
   }

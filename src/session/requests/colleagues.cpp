@@ -32,7 +32,8 @@ async::Awaitable<> invite_colleague(const EngineCore& core, Uuid session, std::o
 }
 
 async::Awaitable<> join_colleague_session(const EngineCore& core, Uuid invitation) {
-  const std::uint64_t now = unix_time_now();
+  const std::uint64_t now = unix_seconds();
+  require(now != 0, "System clock is unavailable");
   const auto shared = co_await core.shared->lock();
   EngineStatus& status = shared->status;
   const auto found = std::ranges::find_if(status.invitations, [&](const Invitation& each) {

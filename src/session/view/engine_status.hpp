@@ -59,7 +59,7 @@ struct Invitation {
   std::uint32_t inviter_connection = 0;
   bool control = false;
   bool unattended = false;
-  std::uint64_t expires_at = 0;  // seconds since 1970
+  std::uint64_t expires_at = 0;  // seconds since 1970 by the clock of this computer
 };
 constexpr auto json_record(json::Tag<Invitation>) {
   return json::record(json::field("invitation", &Invitation::invitation), json::field("host", &Invitation::host),

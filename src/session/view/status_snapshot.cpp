@@ -47,7 +47,8 @@ EngineStatus take_snapshot(EngineSharedState& shared, RecordingRegistry& recordi
 
 async::Awaitable<EngineStatus> build_remote_status(EngineCore core) {
   const auto shared = co_await core.shared->lock();
-  co_return take_snapshot(*shared, *core.recordings, Moment());
+  // People compare it with the clock that they see.
+  co_return take_snapshot(*shared, *core.recordings, {.unix_time = unix_seconds()});
 }
 
 async::Awaitable<> tell_other_engines(EngineCore core) {
