@@ -7,6 +7,7 @@
 
 #include "async/runtime.hpp"
 #include "base/error.hpp"
+#include "platform/memory.hpp"
 
 namespace zelto::media {
 namespace {
@@ -33,6 +34,7 @@ EncodedPictureResult encode(H264Encoder& encoder, const EncodeRequest& request) 
 /// Holds its own thread, so that the two end together and without anybody who waits.
 async::Awaitable<> run_screen_encoder_thread(std::shared_ptr<async::Runtime> thread, EncoderSlot slot, Orders orders,
                                              EncoderSettings settings, platform::HardwareCodecs& codecs) {
+  const platform::ReturnMemoryAtEnd memory;
   auto encoder = open_h264_encoder(settings, codecs);
   while (auto order = co_await orders.receive()) {
     if (!encoder) {

@@ -4,12 +4,10 @@
 #include <limits>
 
 #include "account/failure_of.hpp"
-#include "async/blocking.hpp"
 #include "async/one_shot.hpp"
 #include "async/task.hpp"
 #include "base/error.hpp"
 #include "features/files/file_owner_registry.hpp"
-#include "platform/memory.hpp"
 
 namespace zelto::registration {
 namespace {
@@ -68,7 +66,6 @@ async::Awaitable<> depart(EngineCore core, Departure departure, async::Reply<std
     }
   }
   ended.send(std::move(failure));
-  async::run_blocking(platform::return_freed_memory);
 }
 
 using Answer = async::Answer<std::optional<EngineError>>;

@@ -241,7 +241,6 @@ async::Awaitable<> registration_task(Registration registration,
   std::optional<std::string> failure;
   {
     const auto news = async::spawn(executor, session::tell_other_engines(registration.core));
-    const auto memory = async::spawn(executor, session::return_memory_of_sessions(registration.core));
     async::Task<> reports;
     if (const auto& agent = registration.core.agent) {
       reports = async::spawn(executor, agent->report(registration.core, registration.commands));

@@ -16,6 +16,7 @@
 #include "peer/session/peer_link.hpp"
 #include "peer/session/viewer_side.hpp"
 #include "peer/transport/relay_servers.hpp"
+#include "platform/memory.hpp"
 
 namespace zelto::peer {
 namespace {
@@ -177,6 +178,7 @@ async::Awaitable<> report_end(session::RegistrationQueue registration, const ses
 }  // namespace
 
 async::Awaitable<> run_connection(PeerSessionStart start, std::optional<PreparedTransport> prepared) {
+  const platform::ReturnMemoryAtEnd memory;
   const auto session = start.session;
   const session::ConnectionFlags flags = start.flags;
   const auto replaced = start.replaced;

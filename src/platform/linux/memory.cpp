@@ -1,11 +1,28 @@
 #include "platform/memory.hpp"
 
-#include <malloc.h>
+#include <sys/mman.h>
+#include <unistd.h>
+
+#include <array>
+#include <cstddef>
+#include <memory>
+#include <new>
 
 namespace zelto::platform {
 
+/// `malloc_trim` would hold up every thread of the application, some 100 ms for each gigabyte that it has. So this
+/// takes what lies free, which is where new blocks come from, and gives its pages away.
 void return_freed_memory() {
-  malloc_trim(0);
+  constexpr std::size_t piece_size = 1 << 20;
+  const auto page_size = static_cast<std::size_t>(sysconf(_SC_PAGESIZE));
+  std::array<std::unique_ptr<std::byte[]>, 256> pieces;
+  for (auto& piece : pieces) {
+    piece.reset(new (std::nothrow) std::byte[piece_size]);
+    void* pages = piece.get();
+    std::size_t size = piece_size;
+    if (!piece) return;
+    madvise(std::align(page_size, piece_size - page_size, pages, size), piece_size - page_size, MADV_DONTNEED);
+  }
 }
 
 }  // namespace zelto::platform

@@ -4,7 +4,6 @@
 #include <chrono>
 
 #include "async/blocking.hpp"
-#include "platform/memory.hpp"
 #include "session/update_gate.hpp"
 
 namespace zelto::session {
@@ -56,17 +55,6 @@ async::Awaitable<> tell_other_engines(EngineCore core) {
     const EngineStatus status = co_await build_remote_status(core);
     co_await async::blocking([is_live = session_phase_is_live(status.phase)] { note_session_state(is_live); });
     co_await take(core.account->clock.after(std::chrono::seconds(1)));
-  }
-}
-
-async::Awaitable<> return_memory_of_sessions(EngineCore core) {
-  bool was_live = false;
-  while (true) {
-    co_await take(core.account->clock.after(std::chrono::seconds(5)));
-    const EngineStatus status = co_await build_remote_status(core);
-    const bool is_live = session_phase_is_live(status.phase);
-    if (was_live && !is_live) co_await async::blocking(platform::return_freed_memory);
-    was_live = is_live;
   }
 }
 

@@ -10,7 +10,4 @@ async::Awaitable<EngineStatus> build_remote_status(EngineCore core);
 /// Lets the engines of other people on this computer know, for as long as it runs, whether somebody is in a session.
 async::Awaitable<> tell_other_engines(EngineCore core);
 
-/// Gives back what sessions held, some moments after the last one has ended. Large screens leave hundreds of megabytes.
-async::Awaitable<> return_memory_of_sessions(EngineCore core);
-
 }  // namespace zelto::session
