@@ -104,13 +104,13 @@ private:
                                       session.view.received = 1;
                                       session.view.peer_features = {"join", "switch"};
                                     });
-    auto ready = co_await async::race(start->flags.stop, start->session->ended(), failures.broken, failures.given_up,
-                                      goodbye_of(start->binding));
-    if (ready.index() < 2) co_return session::Ending();
+    auto ready = co_await async::race(start->flags.stop, start->session->ended(), start->session->permit().stop(),
+                                      failures.broken, failures.given_up, goodbye_of(start->binding));
+    if (ready.index() < 3) co_return session::Ending();
     constexpr const char* sentence = "The peer connection failed";
-    if (ready.index() < 4) {
+    if (ready.index() < 5) {
       start->flags.broken.raise();
-      co_return session::Ending{ready.index() == 2 ? Cause::broken : Cause::given_up, sentence};
+      co_return session::Ending{ready.index() == 3 ? Cause::broken : Cause::given_up, sentence};
     }
     const auto told =
         co_await async::race(start->flags.stop, start->session->ended(), async::after(std::chrono::seconds(1)));

@@ -483,6 +483,13 @@ TEST_F(SessionRoad, a_viewer_comes_back_to_a_computer_that_slept_for_longer_than
   expect_return();
 }
 
+TEST_F(SessionRoad, a_viewer_comes_back_when_a_connection_found_nobody_to_tell_of_its_end) {
+  begin_unattended();
+  host.change([](session::EngineSharedState& shared) { shared.link.session->permit().stop().raise(); });
+  EXPECT_TRUE(eventually([&] { return viewer.status().reconnecting; }));
+  expect_return();
+}
+
 TEST_F(SessionRoad, a_viewer_comes_back_also_when_the_service_was_away_as_the_line_broke) {
   begin_unattended();
   control("connection_open", R"({"open":false})");

@@ -23,7 +23,8 @@ public:
 
   bool is_current(const Moment& now) const {
     const std::lock_guard lock(state_->mutex);
-    return now.unix_time != 0 && now.unix_time < state_->valid_until && now.instant < state_->deadline;
+    return !state_->stop.is_raised() && now.unix_time != 0 && now.unix_time < state_->valid_until &&
+           now.instant < state_->deadline;
   }
 
   /// Stops everything that was started under this permit.
