@@ -483,6 +483,34 @@ TEST_F(SessionRoad, a_viewer_comes_back_to_a_computer_that_slept_for_longer_than
   expect_return();
 }
 
+TEST_F(SessionRoad, a_viewer_comes_back_also_when_its_own_ticket_ran_out_while_the_computer_slept) {
+  const async::Clock& clock = host.registration.core.account->clock;
+  for (const bool is_line_dead : {true, false}) {  // or known to be lost
+    run(disconnect_device(viewer.registration.core));
+    control("ticket_mistake", R"({"seconds":60})");
+    viewer.go_online();
+    expect(viewer, "ready");
+    const Uuid session = begin_unattended();
+    if (is_line_dead) {
+      control("stop_reading", R"({"host":200000001})");
+    } else {
+      control("connection_open", R"({"open":false})");
+      control("cut", R"({"host":200000001})");
+      EXPECT_TRUE(eventually([&] { return host.status().reconnecting; }));
+    }
+    clock.skip(60s);
+    host.change([&](session::EngineSharedState& shared) {
+      EXPECT_FALSE(shared.link.session->may_continue(session::moment_of(clock)));
+    });
+    EXPECT_TRUE(eventually([&] { return viewer.status().reconnecting; }));
+    expect(host, is_line_dead ? "ready" : "connecting");
+    control(is_line_dead ? "cut" : "connection_open", R"({"host":200000001,"open":true})");
+    expect_return();
+    viewer.close(session);
+    expect_closed();
+  }
+}
+
 TEST_F(SessionRoad, a_viewer_comes_back_when_a_connection_found_nobody_to_tell_of_its_end) {
   begin_unattended();
   host.change([](session::EngineSharedState& shared) { shared.link.session->permit().stop().raise(); });

@@ -135,7 +135,7 @@ async::Awaitable<> handle(RegistrationState& state, command::PeerEnded command) 
   const bool comes_back = !was_told && can_come_back(state, *record);
   if (const auto patience = time_for_other_side(*record, command.ending.cause, comes_back)) {
     state.line.ended_sessions.push_back({command.session, record->peer_id, state.now().instant + *patience});
-  } else if (was_told) {
+  } else if (was_told && !state.line.has_run_out(*record, state.now())) {
     co_await end_by_person(state, *record);
   } else {
     co_await stop_session(state, *record);

@@ -25,11 +25,14 @@ void SessionLine::send_away(const session::command::RemoveColleague& end, BootIn
   if (end.unseen_by) sent_away.push_back({LinkId(end.session), *end.unseen_by, now, true});
 }
 
+bool SessionLine::has_run_out(const PeerSessionRecord& record, const session::Moment& now) const {
+  return !permit.is_current(now) || (record.peer_ticket && now.unix_time >= record.peer_ticket->expires_at);
+}
+
 void SessionLine::keep_usable_sessions(const session::Moment& now) {
   const auto is_over = [&](PeerSessionRecord& record) {
     if (keep_peer_session_if_usable(record)) return false;
-    // A computer that slept for longer than its authorization holds has sent nobody away.
-    if (record.is_stopped() && permit.is_current(now)) send_away(record, now.instant);
+    if (record.is_stopped() && !has_run_out(record, now)) send_away(record, now.instant);
     const bool was_question = !record.consent_at;
     if (was_question) ended_sessions.push_back({record.session_id(), record.peer_id, now.instant});
     return true;

@@ -66,6 +66,10 @@ struct SessionLine {
   /// The computer's ticket holds until then, so its sessions may go on.
   void extend_permit(std::uint64_t expires_at, BootInstant now) const;
 
+  /// Whether the session ends because this computer's authorization or that of the viewer has run out, perhaps while
+  /// this computer slept. Then nobody here has sent the viewer away.
+  bool has_run_out(const PeerSessionRecord& record, const session::Moment& now) const;
+
   /// Ends what cannot go on without the service, which is told later of the questions that nobody will answer any more.
   void keep_usable_sessions(const session::Moment& now);
 
