@@ -90,9 +90,8 @@ async::Awaitable<SessionError> run_registration_attempt(const Registration& regi
   });
   if (state && state->ready_at) {
     failure.connected_for = state->now().instant - *state->ready_at;
-    line.lost_colleagues.clear();
     for (const PeerSessionRecord& colleague : state->colleague_sessions) {
-      line.lost_colleagues.push_back(colleague.peer_connection_id);
+      line.lost_colleagues[colleague.peer_connection_id] = state->now().instant;
     }
   }
   co_return failure;

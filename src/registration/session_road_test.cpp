@@ -717,6 +717,24 @@ protected:
     run(session::join_colleague_session(colleague.registration.core, colleague.status().invitations.at(0).invitation));
   }
 
+  /// Brings both into a computer that nobody sits at.
+  void look_after_together() {
+    expect_unattended(host);
+    for (Computer* computer : {&viewer, &colleague}) {
+      computer->request(front_desk, {}, true);
+      expect(*computer, "active: active");
+    }
+  }
+
+  /// Lets the time run until the colleague asks no more, and has not come back.
+  void expect_colleague_to_stay_away() {
+    EXPECT_TRUE(eventually([&] {
+      for (Computer* computer : {&host, &viewer, &colleague}) hurry(*computer);
+      return colleague.phases() == "ready" || colleague.status().reconnect_failed;
+    })) << colleague.phases();
+    EXPECT_EQ(colleague.peers->launched, 1);
+  }
+
   std::string colleagues() {
     std::string text;
     for (const auto& each : host.status().colleagues) text.append(json::word_of(each.state)).append(" ");
@@ -762,11 +780,7 @@ TEST_F(Colleagues, watch_a_session_when_the_person_agrees) {
 }
 
 TEST_F(Colleagues, look_after_a_computer_that_nobody_sits_at) {
-  expect_unattended(host);
-  for (Computer* computer : {&viewer, &colleague}) {
-    computer->request(front_desk, {}, true);
-    expect(*computer, "active: active");
-  }
+  look_after_together();
   EXPECT_TRUE(eventually([&] { return colleagues() == "active "; }));
   EXPECT_TRUE(host.status().colleagues.at(0).control);
 
@@ -784,11 +798,7 @@ TEST_F(Colleagues, look_after_a_computer_that_nobody_sits_at) {
 }
 
 TEST_F(Colleagues, who_look_after_a_computer_are_sent_away_together) {
-  expect_unattended(host);
-  for (Computer* computer : {&viewer, &colleague}) {
-    computer->request(front_desk, {}, true);
-    expect(*computer, "active: active");
-  }
+  look_after_together();
   control("stop_reading", R"({"host":200000001})");
   host.close(*host.status().session);
   for (Computer* computer : {&viewer, &colleague}) {
@@ -796,30 +806,62 @@ TEST_F(Colleagues, who_look_after_a_computer_are_sent_away_together) {
     computer->registration.core.account->clock.skip(6s);
   }
   control("cut", R"({"host":200000001})");
-  EXPECT_TRUE(eventually([&] {
-    for (Computer* computer : {&host, &viewer, &colleague}) hurry(*computer);
-    return colleague.phases() == "ready" || colleague.status().reconnect_failed;
-  }));
-  EXPECT_EQ(colleague.peers->launched, 1);
+  expect_colleague_to_stay_away();
 }
 
 TEST_F(Colleagues, are_sent_away_with_the_technician_also_while_the_service_is_away) {
-  expect_unattended(host);
-  for (Computer* computer : {&viewer, &colleague}) {
-    computer->request(front_desk, {}, true);
-    expect(*computer, "active: active");
-  }
+  look_after_together();
   control("connection_open", R"({"open":false})");
   control("cut", R"({"host":200000001})");
   EXPECT_TRUE(eventually([&] { return host.status().reconnecting && colleague.status().reconnecting; }));
   host.close(*host.status().session);
   control("connection_open", R"({"open":true})");
-  EXPECT_TRUE(eventually([&] {
-    for (Computer* computer : {&host, &viewer, &colleague}) hurry(*computer);
-    return colleague.phases() == "ready" || colleague.status().reconnect_failed;
-  }));
-  EXPECT_EQ(colleague.peers->launched, 1);
+  expect_colleague_to_stay_away();
 }
 
+TEST_F(Colleagues, are_sent_away_with_the_technician_also_when_they_had_no_time_to_come_back) {
+  look_after_together();
+  control("connection_fault", R"({"type":"consent","withhold":true,"times":1000})");
+  control("cut", R"({"host":200000001})");
+  EXPECT_TRUE(eventually([&] { return host.status().message == "Reconnected; the session continues"; }));
+  control("connection_open", R"({"open":false})");
+  control("cut", R"({"host":200000001})");
+  EXPECT_TRUE(eventually([&] { return host.status().reconnecting && colleague.status().reconnecting; }));
+  host.close(*host.status().session);
+  control("clear_connection_faults");
+  control("connection_open", R"({"open":true})");
+  expect_colleague_to_stay_away();
+}
+
+TEST_F(Colleagues, are_sent_away_with_the_technician_also_when_their_line_has_broken) {
+  look_after_together();
+  control("connection_fault", R"({"type":"consent","withhold":true,"times":1000})");
+  control("connection_fault", R"({"type":"closed","withhold":true,"times":2})");  // the computer notices it by itself
+  colleague.peers->break_connections();
+  EXPECT_TRUE(eventually([&] { return colleague.status().reconnecting && colleagues().empty(); }));
+  host.close(*host.status().session);
+  control("clear_connection_faults");
+  expect_colleague_to_stay_away();
+}
+
+TEST_F(Colleagues, who_were_sent_away_after_they_came_back_may_come_again) {
+  look_after_together();
+  control("cut", R"({"host":200000001})");
+  EXPECT_TRUE(eventually([&] {
+    hurry(colleague);
+    return colleague.peers->launched == 2 && colleague.phases() == "active: active" && colleagues() == "active ";
+  })) << colleague.phases();
+  host.close(*host.status().session);
+  for (Computer* computer : {&host, &viewer, &colleague}) expect(*computer, "ready");
+  colleague.request(front_desk, {}, true);
+  expect(colleague, "active: active");
+}
+
+TEST_F(Colleagues, come_back_when_only_the_computer_knows_that_the_line_broke) {
+  look_after_together();
+  host.peers->break_connections();
+  EXPECT_TRUE(eventually([&] { return viewer.peers->launched == 2 && colleague.peers->launched == 2; }));
+  for (Computer* computer : {&viewer, &colleague}) expect(*computer, "active: active");
+}
 }  // namespace
 }  // namespace zelto::registration

@@ -42,12 +42,6 @@ async::Awaitable<> ask_again_or_end(RegistrationState& state, LinkId session_id,
   co_await fail_outgoing_session(state.registration, record->peer_id, std::move(message));
 }
 
-async::Awaitable<> colleague_has_left(RegistrationState& state, PeerSessionRecord record, std::string sentence) {
-  co_await stop_session(state, record);
-  if (!sentence.empty()) print_diagnostic_line("colleague session ended: " + sentence);
-  co_await show_colleagues(state);
-}
-
 /// How long the service is not told of the end.
 std::optional<Duration> time_for_other_side(const PeerSessionRecord& record, session::Ending::Cause cause,
                                             bool comes_back) {
@@ -58,6 +52,19 @@ std::optional<Duration> time_for_other_side(const PeerSessionRecord& record, ses
   // Perhaps somebody at the host has just sent this viewer away.
   if (comes_back && cause == Cause::peer_left) return patience_with_service;
   return std::nullopt;
+}
+
+async::Awaitable<> colleague_has_left(RegistrationState& state, PeerSessionRecord record, session::Ending ending) {
+  if (ending.cause != session::Ending::Cause::told) {
+    state.line.lost_colleagues[record.peer_connection_id] = state.now().instant;
+  }
+  if (const auto patience = time_for_other_side(record, ending.cause, false)) {
+    state.line.ended_sessions.push_back({record.session_id(), record.peer_id, state.now().instant + *patience});
+  } else {
+    co_await stop_session(state, record);
+  }
+  if (!ending.sentence.empty()) print_diagnostic_line("colleague session ended: " + ending.sentence);
+  co_await show_colleagues(state);
 }
 
 /// The other side has ended a session that is over here. Nobody there waits for this computer to come back.
@@ -126,7 +133,7 @@ async::Awaitable<> handle(RegistrationState& state, command::PeerEnded command) 
   for (PeerSessionRecord& record : state.line.further_sessions) drop_previous_peer_link(record, command.session);
 
   if (auto colleague = state.take_colleague(command.session)) {
-    co_return co_await colleague_has_left(state, std::move(*colleague), sentence);
+    co_return co_await colleague_has_left(state, std::move(*colleague), std::move(command.ending));
   }
   PeerSessionRecord* record = state.line.find_connection(command.session);
   if (record == nullptr) co_return;

@@ -15,9 +15,9 @@ void SessionLine::send_away(const PeerSessionRecord& record, BootInstant now, bo
   if (!record.is_host || record.stop_requested) return;
   const bool may_ask_again = looks_like_failure && record.admission != Admission::person;
   sent_away.push_back({record.session_id(), record.peer_connection_id, now, may_ask_again});
-  if (record.is_colleague || now - kept_since >= std::chrono::minutes(1)) return;
-  for (const std::uint32_t colleague : lost_colleagues) {
-    sent_away.push_back({record.session_id(), colleague, now, true});
+  if (record.is_colleague) return;
+  for (const auto& [colleague, since] : lost_colleagues) {
+    if (now - since < std::chrono::minutes(1)) sent_away.push_back({record.session_id(), colleague, now, true});
   }
 }
 

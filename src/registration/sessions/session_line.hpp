@@ -50,8 +50,10 @@ struct SessionLine {
     bool may_ask_again = false;  // by itself: it was told too late, or before it saw anything
   };
   std::vector<SentAway> sent_away;
-  BootInstant kept_since;                      // when the connection to the service was lost
-  std::vector<std::uint32_t> lost_colleagues;  // whose sessions went with it, and who ask again for a minute
+  BootInstant kept_since;  // when the connection to the service was lost
+
+  /// Whose connections broke or went with that one, and when. They ask again for a minute, unless they are back.
+  std::map<std::uint32_t, BootInstant> lost_colleagues;
 
   bool is_empty() const { return !main_session && further_sessions.empty(); }
 
