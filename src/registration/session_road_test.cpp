@@ -558,6 +558,34 @@ TEST_F(SessionRoad, a_viewer_comes_back_also_when_the_computer_has_missed_its_qu
   }
 }
 
+TEST_F(SessionRoad, a_person_without_an_account_may_think_before_a_viewer_comes_back) {
+  run(disconnect_device(host.registration.core));
+  const wire::DeviceTicket ticket = ticket_of("Front desk", "max@example.com");
+  const wire::DeviceLoginChallenge& identity = ticket.identity;
+  const mode::SupportHost helped{{.identity = {identity.profile, 0, identity.tenant, ticket.staff},
+                                  .device = identity.device,
+                                  .generation = identity.generation,
+                                  .connection_id = identity.connection_id,
+                                  .key = ticket.public_key}};
+  run(start_registration(host.registration.core, helped, host.registration.identity));
+  expect(host, "ready");
+  run(session::change_support_code(host.registration.core, true));
+  EXPECT_TRUE(eventually([&] { return host.status().support_code.has_value(); }));
+  viewer.request(front_desk, *host.status().support_code);
+  expect(host, "incoming");
+  host.decide(true);
+  expect(viewer, "active: active");
+  viewer.peers->break_connections();
+  EXPECT_TRUE(eventually([&] { return viewer.status().reconnecting; }));
+  expect(host, "incoming");
+  const auto question = host.status().session;
+  pass(20s);
+  std::this_thread::sleep_for(600ms);
+  EXPECT_EQ(host.status().session, question);
+  host.decide(true);
+  expect(viewer, "active: active");
+}
+
 TEST_F(SessionRoad, a_viewer_that_was_sent_away_stays_away_also_when_somebody_else_comes) {
   Computer colleague{*this, "Pia's laptop", "ada@example.com"};
   colleague.go_online();

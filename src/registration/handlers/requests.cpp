@@ -119,12 +119,14 @@ RepeatStep next_step(const RegistrationState& state, const RegistrationState::Re
                         repeated.repeated_at ? std::optional(now - *repeated.repeated_at) : std::nullopt);
 }
 
-/// A computer whose line to the service was dead does not know the question. Nobody there thinks about this one.
+/// A computer whose line to the service was dead does not know the question. Nobody there thinks about this one, unless
+/// a person without an account is helped: that one is asked also when the viewer has a password.
 async::Awaitable<> withdraw_lost_question(RegistrationState& state, const command::Request& request) {
+  const Duration patience = std::chrono::seconds(request.code ? 30 : 10);
   auto& sessions = state.line.further_sessions;
   const auto found = std::ranges::find_if(sessions, [&](const PeerSessionRecord& record) {
     return record.peer_connection_id == request.target && !record.consent_at &&
-           state.now().instant - record.started_at >= std::chrono::seconds(10);
+           state.now().instant - record.started_at >= patience;
   });
   const bool asks_person = !request.unattended && !request.code;
   if (asks_person || found == sessions.end()) co_return;
