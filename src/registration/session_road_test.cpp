@@ -104,7 +104,8 @@ protected:
   void expect_return() {
     EXPECT_TRUE(eventually([&] {
       pass(100ms);
-      return host.phases() == "active" && viewer.phases() == "active: active";
+      const bool is_back = host.phases() == "active" && viewer.phases() == "active: active";
+      return is_back && !viewer.status().reconnecting;
     })) << viewer.phases()
         << ", " << viewer.status().message;
   }
