@@ -158,8 +158,16 @@ Result<void> X11Keyboard::set_symbols(std::vector<KeySymbols> keys) {
     const auto values = rest.take(std::size_t{4} * size.value_or(0));
     if (!types || !size || !values) return tl::unexpected(Failure::system_call(EPROTO));
     if (key != wanted->key) {
-      out.bytes(*types).u16_little(*size).bytes(*values);
-      symbols += *size;
+      // Some layouts give a key more symbols than it has levels. The server does not take those back.
+      std::size_t levels = 0;
+      for (const auto& layout : keymap_.keys[static_cast<xcb_keycode_t>(key)].layouts) {
+        levels = std::max(levels, layout.size());
+      }
+      const std::size_t width = (*types)[5], kept = std::min(width, levels), layouts = width > 0 ? *size / width : 0;
+      out.bytes(types->first(5)).u8(static_cast<std::uint8_t>(kept));
+      out.u16_little(static_cast<std::uint16_t>(kept * layouts));
+      for (std::size_t i = 0; i < layouts; ++i) out.bytes(values->subspan(4 * width * i, 4 * kept));
+      symbols += kept * layouts;
       continue;
     }
     const bool is_empty = wanted->plain == XKB_KEY_NoSymbol && wanted->shifted == XKB_KEY_NoSymbol;
