@@ -1,6 +1,8 @@
 #include "platform/memory.hpp"
 
+#include <malloc.h>
 #include <sys/mman.h>
+#include <sys/resource.h>
 #include <unistd.h>
 
 #include <array>
@@ -13,6 +15,11 @@ namespace zelto::platform {
 /// `malloc_trim` would hold up every thread of the application, some 100 ms for each gigabyte that it has. So this
 /// takes what lies free, which is where new blocks come from, and gives its pages away.
 void return_freed_memory() {
+  rlimit room{};
+  if (::getrlimit(RLIMIT_AS, &room) == 0 && room.rlim_cur != RLIM_INFINITY) {
+    malloc_trim(0);  // the pieces could leave the application none
+    return;
+  }
   constexpr std::size_t piece_size = 1 << 20;
   const auto page_size = static_cast<std::size_t>(sysconf(_SC_PAGESIZE));
   std::array<std::unique_ptr<std::byte[]>, 256> pieces;

@@ -1,6 +1,8 @@
 #include "platform/memory.hpp"
 
 #include <gtest/gtest.h>
+#include <sys/mman.h>
+#include <sys/resource.h>
 #include <unistd.h>
 
 #include <cstring>
@@ -37,6 +39,28 @@ TEST(Memory, goes_back_from_the_thread_that_freed_it) {
     return_freed_memory();
     EXPECT_LT(resident_bytes(), before + 5'000'000);
   }).join();
+}
+
+TEST(Memory, stays_free_for_the_application_where_it_may_not_have_much) {
+  constexpr std::size_t size = 100'000'000;
+  std::size_t pages = 0;
+  std::ifstream("/proc/self/statm") >> pages;
+  rlimit usual{};
+  getrlimit(RLIMIT_AS, &usual);
+  const rlimit little{pages * static_cast<std::size_t>(sysconf(_SC_PAGESIZE)) + 2 * size, usual.rlim_max};
+  ASSERT_EQ(setrlimit(RLIMIT_AS, &little), 0);
+  int refusals = 0;
+  {
+    const std::jthread sessions([](const std::stop_token& stop) {
+      while (!stop.stop_requested()) return_freed_memory();
+    });
+    for (int i = 0; i < 10'000; ++i) {
+      void* const block = mmap(nullptr, size, PROT_NONE, MAP_PRIVATE | MAP_ANONYMOUS, -1, 0);
+      block == MAP_FAILED ? ++refusals : munmap(block, size);
+    }
+  }
+  setrlimit(RLIMIT_AS, &usual);
+  EXPECT_EQ(refusals, 0);
 }
 
 #endif
