@@ -140,7 +140,7 @@ TEST_F(Http, a_long_body_may_take_longer) {
   const Instant begin = SteadyClock::now();
   const auto answer = runtime_.spawn(ask(client, {.url = *Url::parse(address), .time_for_body = 600ms})).wait().value();
   EXPECT_EQ(tell(answer), "timed out");
-  EXPECT_GE(SteadyClock::now() - begin, 1s);
+  EXPECT_GE(SteadyClock::now() - begin, 990ms);  // curl counts in whole milliseconds
 }
 
 TEST_F(Http, dropping_the_task_ends_the_request) {

@@ -381,7 +381,7 @@ TEST_F(ServiceDialogue, messages_can_be_spoiled_for_tests) {
   const Instant begin = SteadyClock::now();
   viewer.say(client::Ice{session});
   viewer.hear<server::Ice>();
-  EXPECT_GE(SteadyClock::now() - begin, 200ms);
+  EXPECT_GE(SteadyClock::now() - begin, 190ms);  // the service counts in whole milliseconds
 }
 
 }  // namespace
