@@ -40,8 +40,9 @@ TEST(Loopback, tells_it_at_once_however_many_connections_there_are) {
   tcp::acceptor listener(context, {boost::asio::ip::address_v4::loopback(), 0});
   const tcp::endpoint address = listener.local_endpoint();
   for (int i = 0; i < 3'000; ++i) {
-    tcp::socket(context).connect(address);  // the system lists them for a minute
-    listener.accept();
+    tcp::socket other(context);
+    other.connect(address);
+    listener.accept();  // and closes it first, so that the system lists it for a minute and `other` frees its port
   }
   tcp::socket open(context), gone(context);
   for (tcp::socket* const socket : {&open, &gone}) socket->connect(address);

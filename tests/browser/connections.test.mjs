@@ -61,8 +61,8 @@ class Relay {
     this.url = `turn:localhost:${port}`;
     this.folder = mkdtempSync(join(tmpdir(), 'turn-'));
     this.process = start('setpriv', [
-      ...'--pdeathsig KILL turnserver -n --no-cli --no-tls --no-dtls --lt-cred-mech --user user:secret'.split(' '),
-      ...'--realm test --listening-ip 127.0.0.1 --relay-ip 127.0.0.1 --allow-loopback-peers'.split(' '),
+      ...'--pdeathsig KILL turnserver -n --no-cli --no-tcp --no-tls --no-dtls --lt-cred-mech --realm test'.split(' '),
+      ...'--user user:secret --listening-ip 127.0.0.1 --relay-ip 127.0.0.1 --allow-loopback-peers'.split(' '),
       ...`--listening-port ${port} --pidfile ${this.folder}/pid --db ${this.folder}/db --log-file stdout`.split(' '),
     ], { stdio: 'ignore' });
     return this;
