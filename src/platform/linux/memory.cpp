@@ -15,8 +15,9 @@ namespace zelto::platform {
 /// `malloc_trim` would hold up every thread of the application, some 100 ms for each gigabyte that it has. So this
 /// takes what lies free, which is where new blocks come from, and gives its pages away.
 void return_freed_memory() {
-  rlimit room{};
-  if (::getrlimit(RLIMIT_AS, &room) == 0 && room.rlim_cur != RLIM_INFINITY) {
+  for (const auto kind : {RLIMIT_AS, RLIMIT_DATA}) {
+    rlimit room{};
+    if (::getrlimit(kind, &room) != 0 || room.rlim_cur == RLIM_INFINITY) continue;
     malloc_trim(0);  // the pieces could leave the application none
     return;
   }
@@ -28,7 +29,9 @@ void return_freed_memory() {
     void* pages = piece.get();
     std::size_t size = piece_size;
     if (!piece) return;
-    madvise(std::align(page_size, piece_size - page_size, pages, size), piece_size - page_size, MADV_DONTNEED);
+    pages = std::align(page_size, piece_size - page_size, pages, size);
+    // Where the application has locked its memory, the pieces would only fill it.
+    if (::madvise(pages, piece_size - page_size, MADV_DONTNEED) != 0) return;
   }
 }
 

@@ -8,7 +8,9 @@
 #include <cstring>
 #include <fstream>
 #include <memory>
+#include <string>
 #include <thread>
+#include <utility>
 #include <vector>
 
 namespace zelto::platform {
@@ -43,24 +45,37 @@ TEST(Memory, goes_back_from_the_thread_that_freed_it) {
 
 TEST(Memory, stays_free_for_the_application_where_it_may_not_have_much) {
   constexpr std::size_t size = 100'000'000;
-  std::size_t pages = 0;
-  std::ifstream("/proc/self/statm") >> pages;
-  rlimit usual{};
-  getrlimit(RLIMIT_AS, &usual);
-  const rlimit little{pages * static_cast<std::size_t>(sysconf(_SC_PAGESIZE)) + 2 * size, usual.rlim_max};
-  ASSERT_EQ(setrlimit(RLIMIT_AS, &little), 0);
-  int refusals = 0;
-  {
-    const std::jthread sessions([](const std::stop_token& stop) {
-      while (!stop.stop_requested()) return_freed_memory();
-    });
-    for (int i = 0; i < 10'000; ++i) {
-      void* const block = mmap(nullptr, size, PROT_NONE, MAP_PRIVATE | MAP_ANONYMOUS, -1, 0);
-      block == MAP_FAILED ? ++refusals : munmap(block, size);
+  std::size_t all = 0, data = 0;
+  std::string between;
+  std::ifstream("/proc/self/statm") >> all >> between >> between >> between >> between >> data;
+  for (const auto& [kind, pages] : {std::pair(RLIMIT_AS, all), std::pair(RLIMIT_DATA, data)}) {
+    rlimit usual{};
+    getrlimit(kind, &usual);
+    const rlimit little{pages * static_cast<std::size_t>(sysconf(_SC_PAGESIZE)) + 2 * size, usual.rlim_max};
+    ASSERT_EQ(setrlimit(kind, &little), 0);
+    int refusals = 0;
+    {
+      const std::jthread sessions([](const std::stop_token& stop) {
+        while (!stop.stop_requested()) return_freed_memory();
+      });
+      for (int i = 0; i < 10'000; ++i) {
+        void* const block = mmap(nullptr, size, PROT_READ | PROT_WRITE, MAP_PRIVATE | MAP_ANONYMOUS, -1, 0);
+        block == MAP_FAILED ? ++refusals : munmap(block, size);
+      }
     }
+    setrlimit(kind, &usual);
+    EXPECT_EQ(refusals, 0) << kind;
   }
-  setrlimit(RLIMIT_AS, &usual);
-  EXPECT_EQ(refusals, 0);
+}
+
+TEST(Memory, is_not_filled_where_the_application_has_locked_it) {
+  if (mlockall(MCL_FUTURE) != 0) GTEST_SKIP() << "needs the right to lock memory";
+  rusage before{}, after{};
+  getrusage(RUSAGE_SELF, &before);
+  return_freed_memory();
+  getrusage(RUSAGE_SELF, &after);
+  munlockall();
+  EXPECT_LT(after.ru_maxrss, before.ru_maxrss + 100'000);  // kilobytes
 }
 
 #endif
