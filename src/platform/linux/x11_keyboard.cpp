@@ -96,7 +96,7 @@ void X11Keyboard::index_layout() {
 }
 
 void X11Keyboard::index_characters(xcb_keycode_t key, const std::vector<X11Keymap::Level>& levels) {
-  std::uint8_t heeds = 0;
+  std::uint8_t heeds = lock_modifier;  // where the key does not, programs do: they make its letters large
   std::vector<std::pair<char32_t, std::uint8_t>> characters;
   for (const auto& [symbol, ways] : levels) {
     std::optional<std::uint8_t> easiest;

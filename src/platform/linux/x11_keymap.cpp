@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <array>
+#include <bitset>
 #include <string_view>
 
 #include "base/bytes.hpp"
@@ -24,17 +25,17 @@ std::optional<Ways> read_ways(ByteReader& in) {
   if (!kind) return std::nullopt;
   const auto [mask, modifiers, virtual_low, virtual_high, levels, count, keeps_modifiers, unused] = *kind;
   Ways ways(levels);
-  bool is_plain_listed = false;
+  std::bitset<256> listed;
   for (unsigned i = 0; i < count; ++i) {
     const auto entry = in.array<8>();
     if (!entry) return std::nullopt;
     const auto [is_active, way, level, rest1, rest2, rest3, rest4, rest5] = *entry;
     if (level >= levels) return std::nullopt;
-    if (is_active == 0) continue;
+    if (is_active == 0 || listed[way]) continue;  // the first one counts
     ways[level].push_back(way);
-    is_plain_listed |= way == 0;
+    listed.set(way);
   }
-  if (!is_plain_listed && levels > 0) ways[0].insert(ways[0].begin(), 0);
+  if (!listed[0] && levels > 0) ways[0].insert(ways[0].begin(), 0);
   if (keeps_modifiers != 0 && !in.take(std::size_t{4} * count)) return std::nullopt;
   return ways;
 }

@@ -1,8 +1,6 @@
 #include "platform/linux/x11_typist.hpp"
 
 #include <algorithm>
-#include <map>
-#include <optional>
 #include <set>
 #include <thread>
 
@@ -66,22 +64,25 @@ public:
   }
 
 private:
+  /// Lets go before it presses: with AltGr down, some layouts give Shift another meaning.
   bool hold(std::uint8_t modifiers) {
+    if (modifiers == held_modifiers_) return true;
     bool all_taken = true;
+    for (; !held_.empty(); held_.pop_back()) all_taken &= keyboard_.send_key(held_.back(), false).has_value();
+    held_modifiers_ = modifiers;
     for (unsigned bit = 1; bit <= 0x80; bit <<= 1) {
-      std::optional<xcb_keycode_t>& held = held_[bit];
-      const bool is_wanted = (modifiers & bit) != 0;
-      if (held.has_value() == is_wanted) continue;
-      if (is_wanted) held = keyboard_.key_of_modifier(static_cast<std::uint8_t>(bit));
-      all_taken &= held && keyboard_.send_key(*held, is_wanted);
-      if (!is_wanted) held.reset();
+      if ((modifiers & bit) == 0) continue;
+      const auto key = keyboard_.key_of_modifier(static_cast<std::uint8_t>(bit));
+      all_taken &= key && keyboard_.send_key(*key, true);
+      if (key) held_.push_back(*key);
     }
     return all_taken;
   }
 
   const X11Keyboard& keyboard_;
   std::vector<xcb_keycode_t> lifted_;
-  std::map<unsigned, std::optional<xcb_keycode_t>> held_;  // by modifier, since other layouts have other keys for it
+  std::vector<xcb_keycode_t> held_;  // for these modifiers
+  std::uint8_t held_modifiers_ = 0;
   std::uint8_t unlocked_ = 0;
 };
 
