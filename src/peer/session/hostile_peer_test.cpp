@@ -53,6 +53,24 @@ TEST(HostilePeer, ends_the_connection_by_signals_that_make_no_sense) {
   }
 }
 
+TEST(HostilePeer, gets_no_answer_that_would_end_the_line_to_the_service) {
+  std::string fingerprint = "00", names, sections;
+  for (int i = 1; i < 32; ++i) fingerprint += ":00";
+  for (int i = 0; i < 150; ++i) {
+    const std::string name = std::string(50, '\\') + std::to_string(i);
+    names += " " + name;
+    sections += "m=application 9 UDP/DTLS/SCTP webrtc-datachannel\r\na=mid:" + name + "\r\n";
+  }
+  const std::string offer = "v=0\r\na=group:BUNDLE" + names +
+                            "\r\na=ice-ufrag:user\r\na=ice-pwd:0123456789012345678901\r\n" +
+                            "a=setup:actpass\r\na=fingerprint:sha-256 " + fingerprint + "\r\n" + sections;
+  PlayedSession session;
+  auto engine = session.connect_alone(session.host);
+  engine.to_engine.try_send(wire::Hello{.role = Role::controller});
+  engine.to_engine.try_send(signal::Offer{offer});
+  EXPECT_EQ(session.reason_of_end(engine), "The connection description is too long");
+}
+
 /// A peer that follows the rules up to where a test wants it otherwise.
 struct PlayedPeer {
   PlayedEngine& engine;  // the one whose peer is played

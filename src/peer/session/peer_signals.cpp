@@ -36,6 +36,10 @@ rtc::ice::CandidateRecord ice_candidate_from_json(std::string_view text) {
 }
 
 async::Awaitable<> PeerSignals::send(wire::Signal signal) {
+  // An answer grows with what the peer offers. For a longer message the service would end the line on which everybody
+  // reaches this computer.
+  constexpr std::size_t longest_message = 65'536, largest_envelope = 256;
+  require(json::write(signal).size() <= longest_message - largest_envelope, "The connection description is too long");
   session::RegistrationCommand command = session::command::PeerSignal{session_, std::move(signal)};
   const async::Sent sent = co_await road_.send_within(std::chrono::seconds(3), command);
   require(sent != async::Sent::full, "Signaling queue stalled");
