@@ -49,6 +49,8 @@ CurlLine::CurlLine() {
 
 CurlLine::~CurlLine() {
   stop();
+  // Otherwise curl takes SIGPIPE from the application for a moment, and two threads at once take it for good.
+  curl_easy_setopt(easy_.get(), CURLOPT_NOSIGNAL, 1L);
 }
 
 int CurlLine::watch(CURL*, curl_socket_t socket, int what, void* self, void*) {

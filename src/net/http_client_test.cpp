@@ -4,14 +4,17 @@
 #include <sched.h>
 #include <sys/mount.h>
 
+#include <atomic>
 #include <boost/asio/io_context.hpp>
 #include <boost/asio/ip/tcp.hpp>
 #include <boost/asio/ip/udp.hpp>
 #include <boost/asio/write.hpp>
+#include <csignal>
 #include <fstream>
 #include <thread>
 
 #include "async/inherited_sockets_test.hpp"
+#include "net/curl_line.hpp"
 #include "support/local_services.hpp"
 
 namespace zelto::net {
@@ -196,6 +199,29 @@ TEST_F(Http, a_silent_name_service_holds_nobody_up) {
     EXPECT_EQ(tell(runtime.spawn(ask(client, {.url = *Url::parse("https://a.example")})).wait().value()), "timed out");
   }
   EXPECT_LT(SteadyClock::now() - start, 2s);
+}
+
+TEST(LinesOfAnApplication, leave_its_signals_alone) {
+  const auto before = std::signal(SIGPIPE, SIG_DFL);
+  std::atomic<int> lines = 10'000;
+  std::thread closing([&] {
+    for (; lines > 0; --lines) {
+      CurlLine line;
+      curl_easy_setopt(line.easy(), CURLOPT_NOSIGNAL, 1L);  // as each request does, and its end forgets
+      line.start();
+      line.stop();
+      curl_easy_reset(line.easy());
+    }
+  });
+  int changes = 0;
+  while (lines > 0) {
+    struct sigaction now;
+    sigaction(SIGPIPE, nullptr, &now);
+    if (now.sa_handler != SIG_DFL) ++changes;
+  }
+  closing.join();
+  EXPECT_EQ(changes, 0);
+  std::signal(SIGPIPE, before);
 }
 
 }  // namespace

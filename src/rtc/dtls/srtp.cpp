@@ -3,6 +3,7 @@
 #include <srtp2/srtp.h>
 
 #include <algorithm>
+#include <csignal>
 #include <cstring>
 #include <stdexcept>
 
@@ -14,8 +15,17 @@ constexpr std::size_t rtp_header_size = 12;
 constexpr std::size_t rtcp_header_size = 8;
 constexpr std::size_t most_received_streams = 64;
 
+/// Where libsrtp stands on NSS, that makes the whole application ignore SIGPIPE, and the programs that it starts.
+srtp_err_status_t initialize_srtp() {
+  struct sigaction of_application;
+  sigaction(SIGPIPE, nullptr, &of_application);
+  const srtp_err_status_t status = srtp_init();
+  sigaction(SIGPIPE, &of_application, nullptr);
+  return status;
+}
+
 std::shared_ptr<srtp_ctx_t_> make_context(srtp_ssrc_type_t streams, const SrtpKeys::Master& master) {
-  static const bool ready = srtp_init() == srtp_err_status_ok;
+  static const bool ready = initialize_srtp() == srtp_err_status_ok;
   SrtpKeys::Master key = master;
   srtp_policy_t policy = {};
   srtp_crypto_policy_set_aes_cm_128_hmac_sha1_80(&policy.rtp);

@@ -2,6 +2,8 @@
 
 #include <gmock/gmock.h>
 
+#include <csignal>
+
 #include "base/crypto.hpp"
 
 namespace zelto::rtc {
@@ -37,6 +39,12 @@ struct SrtpTest : testing::Test {
   SrtpSession here{keys};
   SrtpSession there{SrtpKeys{.sending = keys.receiving, .receiving = keys.sending}};
 };
+
+TEST(SrtpOfAnApplication, LeavesItsSignalsAlone) {
+  const auto before = std::signal(SIGPIPE, SIG_DFL);
+  const SrtpSession session(SrtpKeys{});
+  EXPECT_EQ(std::signal(SIGPIPE, before), SIG_DFL);
+}
 
 TEST_F(SrtpTest, OpensEachAuthenticPacketOnce) {
   const Bytes first = sealed(rtp_packet(1));
