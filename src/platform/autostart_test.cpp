@@ -2,6 +2,10 @@
 
 #include <gtest/gtest.h>
 
+#include <algorithm>
+#include <cerrno>
+#include <span>
+
 #include "base/error.hpp"
 #include "platform/linux/autostart_entry.hpp"
 #include "platform/programs.hpp"
@@ -32,6 +36,17 @@ TEST_F(Autostart, is_switched_on_and_off) {
   set_autostart(false);
   EXPECT_FALSE(autostart_enabled());
   EXPECT_FALSE(std::filesystem::exists(entry));
+}
+
+TEST_F(Autostart, starts_the_application_as_before_when_its_process_has_a_title) {
+  const CommandLine before = start_command();
+  // As interpreters write it: over their command line, and the rest is cleared.
+  const std::span written(program_invocation_name, content("/proc/self/cmdline").size());
+  const std::string kept(written.begin(), written.end());
+  std::ranges::fill(written, '\0');
+  const CommandLine now = start_command();
+  std::ranges::copy(kept, written.begin());
+  EXPECT_EQ(now, before);
 }
 
 TEST_F(Autostart, a_desktop_starts_exactly_the_program) {

@@ -26,6 +26,17 @@ std::filesystem::path called_program(const std::filesystem::path& name) {
   return program;
 }
 
+std::vector<std::string> read_command_line() {
+  std::ifstream file("/proc/self/cmdline", std::ios::binary);
+  std::vector<std::string> words;
+  for (std::string word; std::getline(file, word, '\0');) words.push_back(word);
+  return words;
+}
+
+/// Read when the library is loaded: an application may later write a title for its process over it. Never destroyed,
+/// since threads go on while the process ends.
+const std::vector<std::string>& command_line = *new std::vector<std::string>(read_command_line());
+
 }  // namespace
 
 std::filesystem::path running_program() {
@@ -45,10 +56,7 @@ int process_id() {
 }
 
 std::vector<std::string> start_command() {
-  std::ifstream command_line("/proc/self/cmdline", std::ios::binary);
-  std::vector<std::string> words;
-  std::string word;
-  while (std::getline(command_line, word, '\0')) words.push_back(word);
+  std::vector<std::string> words = command_line;
   if (!words.empty()) words.front() = called_program(words.front());
   return words;
 }
