@@ -4,7 +4,7 @@
  *
  * Texts that you hand in are UTF-8, end with a zero byte and are copied. Results are `data` and `size`; return them
  * with `zelto_bytes_free`. Both addresses may be NULL when you don't want the result. Lengths and numbers inside
- * results are big-endian.
+ * results are big-endian, except in pictures, which are those of zelto_core.h.
  */
 #ifndef ZELTO_BINDING_H
 #define ZELTO_BINDING_H
@@ -62,7 +62,8 @@ ZELTO_EXPORT int32_t zelto_binding_info(ZeltoBinding* engine, uint8_t** data, si
  *     3. Free it.
  *
  * `wake` is called in any thread, also while you still poll. It must not call this library; let it wake your event
- * loop.
+ * loop, and return without waiting for it: `zelto_pending_free` waits for `wake`. Some languages run a function of
+ * yours in the thread of the event loop only, and let the caller wait for that. There, write `wake` in C.
  */
 typedef struct ZeltoPending ZeltoPending;
 typedef void (*ZeltoWake)(void* context);
@@ -82,7 +83,10 @@ ZELTO_EXPORT int32_t zelto_pending_complete(ZeltoPending* pending, uint8_t** dat
 /* The call is over at once. What it began in the engine goes on, and nobody hears of it. */
 ZELTO_EXPORT void zelto_pending_cancel(ZeltoPending* pending);
 
-/* Afterwards `wake` is not called any more. So this waits for a `wake` that is still running. */
+/*
+ * Afterwards `wake` is not called any more. So this waits for a `wake` that is still running. Free every call before
+ * your language ends its work, or `wake` may find nothing there.
+ */
 ZELTO_EXPORT void zelto_pending_free(ZeltoPending* pending);
 
 /*

@@ -22,13 +22,19 @@
  * Texts are UTF-8 and end with a zero byte. What you hand in stays yours: the library copies it. A text that you
  * receive is yours too; return it with `zelto_string_free`. Where a function takes the address of a text, that address
  * may be NULL when you don't want the text. A function that fails stores there an English sentence for the person at
- * the screen.
+ * the screen. What is called `error` stays as it was when nothing failed.
  *
  * All functions may be called from any thread and at the same time. Those that say so wait for their result, so call
  * them where waiting is fine, and not from the thread that draws your windows.
  *
  * An engine does not come along into a forked process. There, start a program (`exec`) before you use this library; the
  * multiprocessing of Python does so with its method "spawn".
+ *
+ * The engine starts programs, too. Where an application ignores SIGCHLD, or waits for all its children without asking
+ * for one of them, the engine can't learn how they ended: scripts and `device_health` then fail.
+ *
+ * Load the library before you give your process a title, where that takes the place of the command line, as in Node.js.
+ * The engine starts your application again by that line: with the desktop, and after an update.
  */
 #ifndef ZELTO_CORE_H
 #define ZELTO_CORE_H
@@ -133,7 +139,7 @@ ZELTO_EXPORT int32_t zelto_engine_shutdown(const ZeltoEngine* engine, char** err
 
 /*
  * Frees an engine; NULL is ignored. Calls that still wait in other threads return with a failure. Nobody may begin a
- * new call with this engine.
+ * new call with this engine, nor may one begin late that you gave to a pool of threads.
  */
 ZELTO_EXPORT void zelto_engine_free(ZeltoEngine* engine);
 
