@@ -92,7 +92,8 @@ ZELTO_EXPORT int32_t zelto_engine_info(const ZeltoEngine* engine, char** result)
  *     {"kind":"pointer","x":32768,"y":32768}               0 to 65535 across the display, from its upper left corner
  *     {"kind":"button","button":1,"down":true}             1 left, 2 middle, 3 right, 4 back, 5 forward
  *     {"kind":"button_click","button":1,"down":true,"clicks":2}
- *     {"kind":"wheel","horizontal":0,"vertical":-120}      120 for each notch, positive is away from the person
+ *     {"kind":"wheel","horizontal":0,"vertical":-120}      120 for each notch, positive is away from the person; add
+ *                                                          parts of a notch up yourself, since 30 means 30 notches
  *     {"kind":"key","usage":4,"down":true}                 a key's number in the USB HID usage tables, page 7
  *     {"kind":"text","text":"Hello"}
  *     {"kind":"release_all"}                               lets go of every key and button
