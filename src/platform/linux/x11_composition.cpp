@@ -21,23 +21,14 @@ Rectangle common_part(const Rectangle& a, const Rectangle& b) {
   return {left, top, static_cast<std::uint32_t>(right - left), static_cast<std::uint32_t>(bottom - top)};
 }
 
-/// What a window needs to look like the root.
-struct Background {
-  std::uint32_t attribute;
-  std::uint32_t value;
-};
-
-Background background_of_root(const X11Connection& x) {
-  if (!has_compositing_manager(x)) return {XCB_CW_BACK_PIXMAP, XCB_BACK_PIXMAP_PARENT_RELATIVE};
-  // Compositing managers paint the root by themselves: with the picture that this names, or grey.
+/// Compositing managers paint the root by themselves: with the picture that this names, or grey.
+std::optional<xcb_pixmap_t> wallpaper_of(const X11Connection& x) {
   const auto name =
       x.reply(xcb_get_property_reply, xcb_get_property(x, 0, x.root(), x.atom("_XROOTPMAP_ID"), XCB_ATOM_PIXMAP, 0, 1));
-  if (name && (*name)->value_len == 1) {
-    const xcb_pixmap_t picture = *static_cast<const xcb_pixmap_t*>(xcb_get_property_value(name->get()));
-    const auto geometry = x.reply(xcb_get_geometry_reply, xcb_get_geometry(x, picture));
-    if (geometry && (*geometry)->depth == x.screen().root_depth) return {XCB_CW_BACK_PIXMAP, picture};
-  }
-  return {XCB_CW_BACK_PIXEL, 0x808080};
+  if (!name || (*name)->value_len != 1) return std::nullopt;
+  const xcb_pixmap_t picture = *static_cast<const xcb_pixmap_t*>(xcb_get_property_value(name->get()));
+  const auto geometry = x.reply(xcb_get_geometry_reply, xcb_get_geometry(x, picture));
+  return geometry && (*geometry)->depth == x.screen().root_depth ? std::optional(picture) : std::nullopt;
 }
 
 }  // namespace
@@ -51,6 +42,7 @@ Result<std::unique_ptr<X11Composition>> X11Composition::open(const X11LeftOutWin
 X11Composition::~X11Composition() {
   for (auto& [window, layer] : layers_) give_up(layer);
   if (background_ != XCB_NONE) xcb_destroy_window(x_, background_);
+  if (wallpaper_ != XCB_NONE) xcb_render_free_picture(x_, wallpaper_);
   if (canvas_picture_ != XCB_NONE) xcb_render_free_picture(x_, canvas_picture_);
   if (canvas_ != XCB_NONE) xcb_free_pixmap(x_, canvas_);
   xcb_flush(x_);
@@ -85,21 +77,32 @@ Result<void> X11Composition::prepare() {
   return made ? show_background() : made;
 }
 
-/// The root has no contents of its own that could be had, but a window below all others can look like it.
+/// The root has no contents of its own that could be had, but a window below all others can look like it. People would
+/// see that window where a compositing manager runs: some show whatever places itself before all others.
 Result<void> X11Composition::show_background() {
+  if (has_compositing_manager(x_)) return take_wallpaper();
   const auto root = x_.reply(xcb_get_geometry_reply, xcb_get_geometry(x_, x_.root()));
   if (!root) return tl::unexpected(root.error());
   background_ = xcb_generate_id(x_);
-  const Background background = background_of_root(x_);
-  const std::array<std::uint32_t, 2> values = {background.value, 1};
+  const std::array<std::uint32_t, 2> values = {XCB_BACK_PIXMAP_PARENT_RELATIVE, 1};
   xcb_create_window(x_, XCB_COPY_FROM_PARENT, background_, x_.root(), 0, 0, (*root)->width, (*root)->height, 0,
-                    XCB_WINDOW_CLASS_INPUT_OUTPUT, XCB_COPY_FROM_PARENT,
-                    background.attribute | XCB_CW_OVERRIDE_REDIRECT, values.data());
+                    XCB_WINDOW_CLASS_INPUT_OUTPUT, XCB_COPY_FROM_PARENT, XCB_CW_BACK_PIXMAP | XCB_CW_OVERRIDE_REDIRECT,
+                    values.data());
   xcb_shape_rectangles(x_, XCB_SHAPE_SO_SET, XCB_SHAPE_SK_INPUT, XCB_CLIP_ORDERING_UNSORTED, background_, 0, 0, 0,
                        nullptr);
   const std::uint32_t below = XCB_STACK_MODE_BELOW;
   xcb_configure_window(x_, background_, XCB_CONFIG_WINDOW_STACK_MODE, &below);
   return x_.check(xcb_map_window_checked(x_, background_));
+}
+
+Result<void> X11Composition::take_wallpaper() {
+  wallpaper_ = xcb_generate_id(x_);
+  if (const auto picture = wallpaper_of(x_)) {
+    const std::uint32_t repeat = XCB_RENDER_REPEAT_NORMAL;
+    return x_.check(xcb_render_create_picture_checked(x_, wallpaper_, *picture, formats_[x_.screen().root_visual],
+                                                      XCB_RENDER_CP_REPEAT, &repeat));
+  }
+  return x_.check(xcb_render_create_solid_fill_checked(x_, wallpaper_, {0x8080, 0x8080, 0x8080, 0xffff}));
 }
 
 void X11Composition::on_event(const xcb_generic_event_t& event) {
@@ -233,6 +236,12 @@ void X11Composition::draw(std::uint32_t top, std::uint32_t end) {
   };
   const auto lowest = std::find_if(stack_.rbegin(), stack_.rend(), hides_all_below);
   const auto first = lowest == stack_.rend() ? stack_.begin() : lowest.base() - 1;
+  if (wallpaper_ != XCB_NONE && lowest == stack_.rend()) {
+    const auto narrow = [](std::int32_t value) { return static_cast<std::int16_t>(value); };
+    xcb_render_composite(x_, XCB_RENDER_PICT_OP_SRC, wallpaper_, XCB_NONE, canvas_picture_, narrow(part.left),
+                         narrow(part.top), 0, 0, 0, narrow(static_cast<std::int32_t>(top)),
+                         static_cast<std::uint16_t>(part.width), static_cast<std::uint16_t>(part.height));
+  }
   for (auto window = first; window != stack_.end(); ++window) {
     const Layer& layer = layers_.at(*window);
     const Rectangle visible = common_part(layer.area, part);

@@ -50,6 +50,7 @@ private:
       : x_(left_out.connection()), left_out_(left_out), area_(area) {}
   Result<void> prepare();
   Result<void> show_background();
+  Result<void> take_wallpaper();
   Result<std::vector<Rectangle>> read_windows();
   void give_up(Layer& layer) const;
   void draw(xcb_window_t window, const Layer& layer, const Rectangle& part) const;
@@ -62,7 +63,8 @@ private:
   std::map<xcb_visualid_t, xcb_render_pictformat_t> formats_;
   xcb_pixmap_t canvas_ = XCB_NONE;
   xcb_render_picture_t canvas_picture_ = XCB_NONE;
-  xcb_window_t background_ = XCB_NONE;
+  xcb_window_t background_ = XCB_NONE;         // where no compositing manager runs
+  xcb_render_picture_t wallpaper_ = XCB_NONE;  // where one does
   bool has_new_layout_ = true;
   bool has_damage_ = false;
   Layers layers_;

@@ -224,6 +224,18 @@ TEST_P(X11CoverAnywhereTest, LeavesPicturesThatGoOnWhenItIsGone) {
   }));
 }
 
+TEST_P(X11CoverAnywhereTest, IsTheOnlyNewWindowForACompositingManager) {
+  const auto windows = [&] {
+    return xcb_query_tree_children_length(x->reply(xcb_query_tree_reply, xcb_query_tree(*x, x->root())).value().get());
+  };
+  const auto protection = cover();
+  const int before = windows();
+  const auto region = seat->screen().open_region({0, 0, width, height}).value();
+  region->grab_region().value();
+  // Some would show it to people, before all others.
+  if (GetParam()) EXPECT_EQ(windows(), before);
+}
+
 TEST_F(X11CoverTest, ShowsAViewerWhatHappensBeneath) {
   const auto protection = cover();
   const auto region = seat->screen().open_region({0, 0, width, height}).value();
