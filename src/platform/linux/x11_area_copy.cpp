@@ -130,8 +130,12 @@ void X11AreaCopy::read_events() {
     if (composition_) composition_->on_event(*event);
     has_news_ |= composition_ == nullptr;
   }
-  // What happens to windows that pictures leave out must not hold up what happens beneath them.
-  if (composition_) has_news_ |= composition_->has_news() || left_out_.version() != known_version_;
+  // What happens to windows that pictures leave out must not hold up what happens beneath them. Nothing tells when
+  // their last traces are gone.
+  if (composition_) {
+    has_news_ |=
+        composition_->has_news() || left_out_.version() != known_version_ || !left_out_.are_shown(SteadyClock::now());
+  }
 }
 
 /// While a window is shown that pictures leave out, they are put together from the others. Whenever one comes or goes

@@ -6,6 +6,7 @@
 #include <sys/wait.h>
 #include <time.h>
 #include <unistd.h>
+#include <xcb/composite.h>
 #include <xcb/shape.h>
 
 #include <array>
@@ -221,6 +222,28 @@ TEST_P(X11CoverAnywhereTest, LeavesPicturesThatGoOnWhenItIsGone) {
   EXPECT_TRUE(comes_true([&] {
     return region->wait_for_change(milliseconds(100)).value() &&
            pixels_of(region->grab_region().value())[std::size_t{50} * width + 650] == green;
+  }));
+}
+
+/// GNOME paints its panel, menus and sign-in screen so.
+TEST_P(X11CoverAnywhereTest, LeavesNothingOutThatOnlyACompositingManagerPaints) {
+  const auto region = seat->screen().open_region({0, 0, width, height}).value();
+  auto protection = cover();
+  region->grab_region().value();
+  protection = nullptr;
+  const Instant end = SteadyClock::now() + milliseconds(500);
+  while (SteadyClock::now() < end) {
+    if (region->wait_for_change(milliseconds(10)).value()) region->grab_region().value();
+  }
+  const auto overlay =
+      x->reply(xcb_composite_get_overlay_window_reply, xcb_composite_get_overlay_window(*x, x->root())).value();
+  const xcb_gcontext_t brush = xcb_generate_id(*x);
+  xcb_create_gc(*x, brush, overlay->overlay_win, XCB_GC_FOREGROUND, &blue);
+  const xcb_rectangle_t panel{0, 0, width, 10};
+  x->check(xcb_poly_fill_rectangle_checked(*x, overlay->overlay_win, brush, 1, &panel));
+  EXPECT_TRUE(comes_true([&] {
+    return region->wait_for_change(milliseconds(100)).value() &&
+           pixels_of(region->grab_region().value()).front() == blue;
   }));
 }
 
