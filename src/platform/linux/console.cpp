@@ -229,7 +229,7 @@ std::optional<Console> present_console() {
   if (!number) return std::nullopt;
   const auto server = server_process(*number);
   if (server && !may_serve(*server, session)) return std::nullopt;
-  Console console{.number = *number};
+  Console console{.number = *number, .session = session};
   console.display = fmt::format(":{}", console.number);
   if (server) console.authority = authority_of(*server, console.number);
   console.has_user = property(sd_session_get_class, session) == "user";

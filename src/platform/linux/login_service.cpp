@@ -1,9 +1,12 @@
 #include "platform/linux/login_service.hpp"
 
+#include <fmt/format.h>
+
 #include <chrono>
 #include <functional>
 #include <thread>
 
+#include "platform/console.hpp"
 #include "platform/linux/login_session.hpp"
 #include "platform/linux/message_bus.hpp"
 
@@ -31,6 +34,15 @@ bool comes_true(Duration limit, const std::function<bool()>& condition) {
     std::this_thread::sleep_for(milliseconds(50));
   }
   return true;
+}
+
+/// That of GNOME's sign-in screen doesn't tell the service which server a session has, but then it can be the one in
+/// front.
+std::string session_to_lock(const std::string& display) {
+  std::string session = login_session_of(display);
+  if (!session.empty()) return session;
+  const auto console = present_console();
+  return console && console->display == fmt::format(":{}", x11_server_number(display)) ? console->session : "";
 }
 
 /// The service only passes the wish on, and succeeds even when no program takes it.
@@ -74,7 +86,7 @@ Result<void> LoginService::restart(Duration delay, std::string_view reason) {
 }
 
 Result<void> LoginService::lock() {
-  const std::string session = login_session_of(display_);
+  const std::string session = session_to_lock(display_);
   if (!session.empty() && lock_session(session)) return {};
   if (lock_by_screen_saver()) return {};
   return tl::unexpected(Failure::access_denied());

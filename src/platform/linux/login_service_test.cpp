@@ -6,6 +6,7 @@
 #include <gtest/gtest.h>
 #include <signal.h>
 #include <spawn.h>
+#include <sys/mount.h>
 #include <sys/wait.h>
 #include <systemd/sd-bus.h>
 #include <unistd.h>
@@ -17,6 +18,7 @@
 #include <mutex>
 #include <thread>
 
+#include "platform/scripted/virtual_server.hpp"
 #include "support/own_run.hpp"
 
 namespace zelto::platform {
@@ -141,6 +143,9 @@ void run_with_own_bus(const std::function<void()>& test) {
   const bool has_own_run = test::with_own_run([&] {
     std::filesystem::create_directories("/run/systemd/sessions");
     std::ofstream("/run/systemd/sessions/7") << "UID=1000\nACTIVE=1\nSTATE=active\nTYPE=x11\nCLASS=user\nDISPLAY=:7\n";
+    // The servers of other tests would end when this one asks them who they are before anybody uses them.
+    std::filesystem::create_directories("/tmp/.X11-unix");
+    EXPECT_EQ(mount("tmpfs", "/tmp/.X11-unix", "tmpfs", 0, nullptr), 0);
     const OwnBus bus;
     test();
   });
@@ -169,6 +174,22 @@ TEST(LoginService, LocksTheSessionOfItsDisplay) {
     EXPECT_THAT(service.take_log(), IsEmpty());
     EXPECT_TRUE(LoginService(":7").lock());
     EXPECT_THAT(service.take_log(), ElementsAre("LockSession 7", "GetSession 7"));
+  });
+}
+
+TEST(LoginService, LocksTheSessionInFrontWhoseDisplayNobodyTold) {
+  run_with_own_bus([] {
+    std::filesystem::create_directories("/run/systemd/seats");
+    std::ofstream("/run/systemd/seats/seat0") << "IS_SEAT0=1\nACTIVE=12\nACTIVE_UID=0\nSESSIONS=12\n";
+    std::ofstream("/run/systemd/sessions/12")
+        << "UID=0\nACTIVE=1\nSTATE=active\nTYPE=x11\nCLASS=user\nSEAT=seat0\nVTNR=3\n";
+    const VirtualServer server({640, 480, {"-fp", "vt3"}});  // this one has no terminal, but the word for it
+    const VirtualServer other;
+    StandIn service(login, StandIn::Mood::works);
+    EXPECT_FALSE(LoginService(other.display()).lock());
+    EXPECT_THAT(service.take_log(), IsEmpty());
+    EXPECT_TRUE(LoginService(server.display()).lock());
+    EXPECT_THAT(service.take_log(), ElementsAre("LockSession 12", "GetSession 12"));
   });
 }
 
