@@ -17,7 +17,7 @@ struct Console {
   std::string display;                   // what programs call it
   std::filesystem::path authority;       // the file with its password; empty when it wants none, or does not answer now
   bool has_user = false;                 // somebody has signed in there
-  std::string session;                   // what the login service calls it; sign-in screens have one, too
+  std::string session;                   // what the login service calls it; most sign-in screens have one, too
   std::optional<std::uint32_t> account;  // whose session it is
 };
 

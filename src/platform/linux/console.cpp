@@ -142,21 +142,40 @@ std::filesystem::path authority_of(const ucred& server, std::uint32_t number) {
   return server.uid == 0 ? std::filesystem::path(option[1]) : copy_of_authority(option[1], server.uid, number);
 }
 
-/// Some sign-in screens don't tell the login service which server a session has. The server knows its terminal.
-std::optional<std::uint32_t> server_at_terminal_of(const std::string& session) try {
-  unsigned terminal = 0;
-  if (sd_session_get_vt(session.c_str(), &terminal) < 0) return std::nullopt;
+/// Servers are told their terminal.
+std::optional<std::uint32_t> server_at(unsigned terminal, const std::function<bool(const ucred&)>& is_wanted) try {
   std::error_code ignored;
   for (const auto& socket : std::filesystem::directory_iterator("/tmp/.X11-unix", ignored)) {
     const auto number = read_number(std::string_view(socket.path().filename().native()).substr(1));
     const auto server = number ? server_process(*number) : std::nullopt;
-    if (!server || !may_serve(*server, session)) continue;
+    if (!server || !is_wanted(*server)) continue;
     const std::vector<std::string> words = command_line_of(server->pid);
     if (std::ranges::find(words, fmt::format("vt{}", terminal)) != words.end()) return number;
   }
   return std::nullopt;
 } catch (const std::filesystem::filesystem_error&) {
   return std::nullopt;  // the next look may succeed
+}
+
+/// Some sign-in screens don't tell the login service which server a session has.
+std::optional<std::uint32_t> server_at_terminal_of(const std::string& session) {
+  unsigned terminal = 0;
+  if (sd_session_get_vt(session.c_str(), &terminal) < 0) return std::nullopt;
+  return server_at(terminal, [&](const ucred& server) { return may_serve(server, session); });
+}
+
+/// Simple sign-in screens have no session, only a server of the system on the terminal in front.
+std::optional<Console> console_without_session() {
+  std::string name;
+  std::ifstream("/sys/class/tty/tty0/active") >> name;
+  const auto terminal =
+      read_number(std::string_view(name).substr(std::min(name.size(), std::string_view("tty").size())));
+  const auto number =
+      terminal ? server_at(*terminal, [](const ucred& server) { return server.uid == 0; }) : std::nullopt;
+  const auto server = number ? server_process(*number) : std::nullopt;
+  if (!server || server->uid != 0) return std::nullopt;
+  return Console{
+      .number = *number, .display = fmt::format(":{}", *number), .authority = authority_of(*server, *number)};
 }
 
 /// Works on a server that may never answer, since anybody can run one. Gives up after a moment, and then begins nothing
@@ -223,7 +242,8 @@ Result<void> let_go_of_unmarked(const Console& console) {
 
 std::optional<Console> present_console() {
   const std::string session = active_session();
-  if (session.empty() || property(sd_session_get_type, session) != "x11") return std::nullopt;
+  if (session.empty()) return console_without_session();
+  if (property(sd_session_get_type, session) != "x11") return std::nullopt;
   const std::string display = property(sd_session_get_display, session);
   const auto number = display.empty() ? server_at_terminal_of(session) : read_number(x11_server_number(display));
   if (!number) return std::nullopt;
