@@ -128,7 +128,7 @@ void X11AreaCopy::read_events() {
   while (const X11Reply<xcb_generic_event_t> event{xcb_poll_for_event(*x_)}) {
     left_out_.on_event(*event);
     if (composition_) composition_->on_event(*event);
-    has_news_ |= composition_ == nullptr;
+    has_news_ |= composition_ == nullptr || composition_->uses_screen();
   }
   // What happens to windows that pictures leave out must not hold up what happens beneath them. Nothing tells when
   // their last traces are gone.
@@ -143,7 +143,8 @@ void X11AreaCopy::read_events() {
 Result<void> X11AreaCopy::choose_source() {
   const bool is_composed = left_out_.are_shown(SteadyClock::now());
   const bool is_known = std::exchange(known_version_, left_out_.version()) == left_out_.version();
-  if (is_known && is_composed == (composition_ != nullptr)) return {};
+  const bool is_outdated = composition_ && composition_->is_outdated();
+  if (is_known && !is_outdated && is_composed == (composition_ != nullptr)) return {};
   composition_ = nullptr;
   add_rows({0, area_.height});
   if (!is_composed) return {};
@@ -167,7 +168,7 @@ Result<void> X11AreaCopy::take_damage() {
     const auto changes = composition_->take_changes();
     if (!changes) return tl::unexpected(changes.error());
     for (const Rectangle& part : *changes) add_part(part);
-    return {};
+    if (!composition_->uses_screen()) return {};
   }
   // Forgetting the damage before looking at the screen loses nothing: what changes in between is told again.
   xcb_damage_subtract(*x_, damage_, XCB_NONE, damaged_parts_);

@@ -33,7 +33,7 @@ std::optional<xcb_pixmap_t> wallpaper_of(const X11Connection& x) {
 
 }  // namespace
 
-Result<std::unique_ptr<X11Composition>> X11Composition::open(const X11LeftOutWindows& left_out, const Rectangle& area) {
+Result<std::unique_ptr<X11Composition>> X11Composition::open(X11LeftOutWindows& left_out, const Rectangle& area) {
   std::unique_ptr<X11Composition> composition(new X11Composition(left_out, area));
   if (const auto prepared = composition->prepare(); !prepared) return tl::unexpected(prepared.error());
   return composition;
@@ -43,6 +43,8 @@ X11Composition::~X11Composition() {
   for (auto& [window, layer] : layers_) give_up(layer);
   if (background_ != XCB_NONE) xcb_destroy_window(x_, background_);
   if (wallpaper_ != XCB_NONE) xcb_render_free_picture(x_, wallpaper_);
+  if (screen_copier_ != XCB_NONE) xcb_free_gc(x_, screen_copier_);
+  if (composed_part_ != XCB_NONE) xcb_xfixes_destroy_region(x_, composed_part_);
   if (canvas_picture_ != XCB_NONE) xcb_render_free_picture(x_, canvas_picture_);
   if (canvas_ != XCB_NONE) xcb_free_pixmap(x_, canvas_);
   xcb_flush(x_);
@@ -80,7 +82,7 @@ Result<void> X11Composition::prepare() {
 /// The root has no contents of its own that could be had, but a window below all others can look like it. People would
 /// see that window where a compositing manager runs: some show whatever places itself before all others.
 Result<void> X11Composition::show_background() {
-  if (has_compositing_manager(x_)) return take_wallpaper();
+  if (has_compositing_manager(x_)) return use_screen();
   const auto root = x_.reply(xcb_get_geometry_reply, xcb_get_geometry(x_, x_.root()));
   if (!root) return tl::unexpected(root.error());
   background_ = xcb_generate_id(x_);
@@ -95,7 +97,12 @@ Result<void> X11Composition::show_background() {
   return x_.check(xcb_map_window_checked(x_, background_));
 }
 
-Result<void> X11Composition::take_wallpaper() {
+Result<void> X11Composition::use_screen() {
+  screen_copier_ = xcb_generate_id(x_);
+  const std::array<std::uint32_t, 2> values = {XCB_SUBWINDOW_MODE_INCLUDE_INFERIORS, 0};
+  xcb_create_gc(x_, screen_copier_, x_.root(), XCB_GC_SUBWINDOW_MODE | XCB_GC_GRAPHICS_EXPOSURES, values.data());
+  composed_part_ = xcb_generate_id(x_);
+  xcb_xfixes_create_region(x_, composed_part_, 0, nullptr);
   wallpaper_ = xcb_generate_id(x_);
   if (const auto picture = wallpaper_of(x_)) {
     const std::uint32_t repeat = XCB_RENDER_REPEAT_NORMAL;
@@ -162,7 +169,9 @@ Result<std::vector<Rectangle>> X11Composition::take_changes() {
 }
 
 Result<std::vector<Rectangle>> X11Composition::read_windows() {
-  const std::uint8_t over = has_compositing_manager(x_) ? XCB_RENDER_PICT_OP_OVER : XCB_RENDER_PICT_OP_SRC;
+  const bool has_manager = has_compositing_manager(x_);
+  is_outdated_ = has_manager != uses_screen();
+  const std::uint8_t over = has_manager ? XCB_RENDER_PICT_OP_OVER : XCB_RENDER_PICT_OP_SRC;
   const auto tree = x_.reply(xcb_query_tree_reply, xcb_query_tree(x_, x_.root()));
   if (!tree) return tl::unexpected(tree.error());
   const std::span windows(xcb_query_tree_children(tree->get()),
@@ -229,6 +238,7 @@ Result<std::vector<Rectangle>> X11Composition::read_windows() {
 
 void X11Composition::draw(std::uint32_t top, std::uint32_t end) {
   const Rectangle part{area_.left, area_.top + static_cast<std::int32_t>(top), area_.width, end - top};
+  if (uses_screen()) copy_screen(part);
   // What lies below a window that fills the part need not be drawn.
   const auto hides_all_below = [&](xcb_window_t window) {
     const Layer& layer = layers_.at(window);
@@ -247,6 +257,18 @@ void X11Composition::draw(std::uint32_t top, std::uint32_t end) {
     const Rectangle visible = common_part(layer.area, part);
     if (visible.width > 0) draw(*window, layer, visible);
   }
+  xcb_xfixes_set_picture_clip_region(x_, canvas_picture_, XCB_NONE, 0, 0);
+}
+
+/// From here on only what those windows cover is drawn.
+void X11Composition::copy_screen(const Rectangle& part) {
+  const auto narrow = [](std::int32_t value) { return static_cast<std::int16_t>(value); };
+  xcb_xfixes_copy_region(x_, left_out_.place(SteadyClock::now()), composed_part_);
+  xcb_xfixes_translate_region(x_, composed_part_, narrow(-area_.left), narrow(-area_.top));
+  xcb_copy_area(x_, x_.root(), canvas_, screen_copier_, narrow(part.left), narrow(part.top), 0,
+                narrow(part.top - area_.top), static_cast<std::uint16_t>(part.width),
+                static_cast<std::uint16_t>(part.height));
+  xcb_xfixes_set_picture_clip_region(x_, canvas_picture_, composed_part_, 0, 0);
 }
 
 void X11Composition::draw(xcb_window_t window, const Layer& layer, const Rectangle& part) const {
@@ -255,15 +277,16 @@ void X11Composition::draw(xcb_window_t window, const Layer& layer, const Rectang
   if (layer.is_shaped) {
     const std::uint32_t shape = xcb_generate_id(x_);
     xcb_xfixes_create_region_from_window(x_, shape, window, XCB_SHAPE_SK_BOUNDING);
-    xcb_xfixes_set_picture_clip_region(x_, canvas_picture_, shape, narrow(left + layer.border),
-                                       narrow(top + layer.border));
+    xcb_xfixes_translate_region(x_, shape, narrow(left + layer.border), narrow(top + layer.border));
+    if (uses_screen()) xcb_xfixes_intersect_region(x_, shape, composed_part_, shape);
+    xcb_xfixes_set_picture_clip_region(x_, canvas_picture_, shape, 0, 0);
     xcb_xfixes_destroy_region(x_, shape);
   }
   xcb_render_composite(x_, layer.operation, layer.contents, XCB_NONE, canvas_picture_,
                        narrow(part.left - layer.area.left), narrow(part.top - layer.area.top), 0, 0,
                        narrow(part.left - area_.left), narrow(part.top - area_.top),
                        static_cast<std::uint16_t>(part.width), static_cast<std::uint16_t>(part.height));
-  if (layer.is_shaped) xcb_xfixes_set_picture_clip_region(x_, canvas_picture_, XCB_NONE, 0, 0);
+  if (layer.is_shaped) xcb_xfixes_set_picture_clip_region(x_, canvas_picture_, composed_part_, 0, 0);
 }
 
 }  // namespace zelto::platform

@@ -12,17 +12,24 @@
 
 namespace zelto::platform {
 
-/// Puts a rectangle of the screen together from its windows, without those that pictures leave out.
+/// Puts a rectangle of the screen together from its windows, without those that pictures leave out. Compositing
+/// managers also show what is in no window, such as frames and panels. There it does so only where those windows are.
 class X11Composition {
 public:
-  static Result<std::unique_ptr<X11Composition>> open(const X11LeftOutWindows& left_out, const Rectangle& area);
+  static Result<std::unique_ptr<X11Composition>> open(X11LeftOutWindows& left_out, const Rectangle& area);
   ~X11Composition();
   X11Composition(const X11Composition&) = delete;
   X11Composition& operator=(const X11Composition&) = delete;
 
   /// Takes events of the root's children and of damage.
   void on_event(const xcb_generic_event_t& event);
-  bool has_news() const { return has_new_layout_ || has_damage_; }
+  bool has_news() const { return has_new_layout_ || has_damage_ || is_outdated_; }
+
+  /// True when a compositing manager has begun or ended since this was opened, and another one is to take its place.
+  bool is_outdated() const { return is_outdated_; }
+
+  /// Whether the picture has parts of the screen as it is, whose changes count, too.
+  bool uses_screen() const { return screen_copier_ != XCB_NONE; }
 
   /// The parts of the screen that changed since the last time.
   Result<std::vector<Rectangle>> take_changes();
@@ -46,17 +53,18 @@ private:
   };
   using Layers = std::map<xcb_window_t, Layer>;
 
-  X11Composition(const X11LeftOutWindows& left_out, const Rectangle& area)
+  X11Composition(X11LeftOutWindows& left_out, const Rectangle& area)
       : x_(left_out.connection()), left_out_(left_out), area_(area) {}
   Result<void> prepare();
   Result<void> show_background();
-  Result<void> take_wallpaper();
+  Result<void> use_screen();
   Result<std::vector<Rectangle>> read_windows();
   void give_up(Layer& layer) const;
+  void copy_screen(const Rectangle& part);
   void draw(xcb_window_t window, const Layer& layer, const Rectangle& part) const;
 
   const X11Connection& x_;
-  const X11LeftOutWindows& left_out_;
+  X11LeftOutWindows& left_out_;
   const Rectangle area_;
   std::uint8_t damage_event_ = 0;
   std::uint8_t shape_event_ = 0;
@@ -64,9 +72,12 @@ private:
   xcb_pixmap_t canvas_ = XCB_NONE;
   xcb_render_picture_t canvas_picture_ = XCB_NONE;
   xcb_window_t background_ = XCB_NONE;         // where no compositing manager runs
-  xcb_render_picture_t wallpaper_ = XCB_NONE;  // where one does
+  xcb_render_picture_t wallpaper_ = XCB_NONE;  // where one does, and so the next two
+  xcb_gcontext_t screen_copier_ = XCB_NONE;
+  xcb_xfixes_region_t composed_part_ = XCB_NONE;  // of the canvas
   bool has_new_layout_ = true;
   bool has_damage_ = false;
+  bool is_outdated_ = false;
   Layers layers_;
   std::vector<xcb_window_t> stack_;  // from the bottom
 };

@@ -54,6 +54,10 @@ bool has_compositing_manager(const X11Connection& x) {
 X11LeftOutWindows::X11LeftOutWindows(const X11Connection& x) : x_(x), mark_(x.atom(mark)) {}
 
 Result<void> X11LeftOutWindows::prepare() {
+  for (xcb_xfixes_region_t* const region : {&place_, &recent_place_, &old_place_}) {
+    *region = xcb_generate_id(x_);
+    xcb_xfixes_create_region(x_, *region, 0, nullptr);
+  }
   const std::uint32_t events = XCB_EVENT_MASK_SUBSTRUCTURE_NOTIFY;
   xcb_change_window_attributes(x_, x_.root(), XCB_CW_EVENT_MASK, &events);
   const auto tree = x_.reply(xcb_query_tree_reply, xcb_query_tree(x_, x_.root()));
@@ -74,6 +78,27 @@ std::optional<bool> X11LeftOutWindows::is_left_out(xcb_window_t window) const {
   return property ? std::optional((*property)->value_len > 0) : std::nullopt;
 }
 
+xcb_xfixes_region_t X11LeftOutWindows::place(Instant now) {
+  if (now > begin_of_recent_place_ + time_to_repaint) {
+    std::swap(recent_place_, old_place_);
+    xcb_xfixes_set_region(x_, recent_place_, 0, nullptr);
+    begin_of_recent_place_ = now;
+  }
+  for (const xcb_window_t window : shown_) add_place_of(window);
+  xcb_xfixes_union_region(x_, recent_place_, old_place_, place_);
+  return place_;
+}
+
+void X11LeftOutWindows::add_place_of(xcb_window_t window) {
+  const auto geometry = x_.reply(xcb_get_geometry_reply, xcb_get_geometry(x_, window));
+  if (!geometry) return;
+  const xcb_xfixes_region_t shape = xcb_generate_id(x_);
+  xcb_xfixes_create_region_from_window(x_, shape, window, XCB_SHAPE_SK_BOUNDING);
+  xcb_xfixes_translate_region(x_, shape, (*geometry)->x, (*geometry)->y);
+  xcb_xfixes_union_region(x_, recent_place_, shape, recent_place_);
+  xcb_xfixes_destroy_region(x_, shape);
+}
+
 void X11LeftOutWindows::on_event(const xcb_generic_event_t& event) {
   switch (event.response_type & 0x7f) {
     case XCB_MAP_NOTIFY:
@@ -91,9 +116,12 @@ void X11LeftOutWindows::on_map(const xcb_map_notify_event_t& event) {
   const auto left_out = is_left_out(event.window);
   if (left_out == true) {
     shown_.insert(event.window);
+    add_place_of(event.window);
     ++version_;
   } else if (!left_out && event.override_redirect != 0) {
-    // It came and went, perhaps while a picture was taken, and nobody knows any more what it was.
+    // It came and went, perhaps while a picture was taken, and nobody knows any more what it was, or where.
+    const xcb_rectangle_t everywhere{0, 0, x_.screen().width_in_pixels, x_.screen().height_in_pixels};
+    xcb_xfixes_set_region(x_, recent_place_, 1, &everywhere);
     ++version_;
     expect_traces();
   }

@@ -1,5 +1,7 @@
 #pragma once
 
+#include <xcb/xfixes.h>
+
 #include <optional>
 #include <set>
 #include <string_view>
@@ -32,6 +34,9 @@ public:
   bool are_shown(Instant now) const { return !shown_.empty() || now < end_of_traces_; }
   bool include(xcb_window_t window) const { return shown_.contains(window); }
 
+  /// The part of the screen where they are, or were a moment ago and may still be seen.
+  xcb_xfixes_region_t place(Instant now);
+
   /// Grows whenever one comes or goes.
   std::uint64_t version() const { return version_; }
   const X11Connection& connection() const { return x_; }
@@ -42,12 +47,17 @@ private:
   void on_map(const xcb_map_notify_event_t& event);
   void forget(xcb_window_t window);
   void expect_traces();
+  void add_place_of(xcb_window_t window);
 
   const X11Connection& x_;
   const xcb_atom_t mark_;
   std::set<xcb_window_t> shown_;
   std::uint64_t version_ = 0;
   Instant end_of_traces_{};
+  xcb_xfixes_region_t place_ = XCB_NONE;  // the next two together
+  xcb_xfixes_region_t recent_place_ = XCB_NONE;
+  xcb_xfixes_region_t old_place_ = XCB_NONE;
+  Instant begin_of_recent_place_{};
 };
 
 }  // namespace zelto::platform

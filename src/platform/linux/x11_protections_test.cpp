@@ -227,36 +227,57 @@ TEST_P(X11CoverAnywhereTest, LeavesPicturesThatGoOnWhenItIsGone) {
 
 /// GNOME paints its panel, menus and sign-in screen so.
 TEST_P(X11CoverAnywhereTest, LeavesNothingOutThatOnlyACompositingManagerPaints) {
+  const xcb_window_t canvas =
+      x->reply(xcb_composite_get_overlay_window_reply, xcb_composite_get_overlay_window(*x, x->root()))
+          .value()
+          ->overlay_win;
   const auto region = seat->screen().open_region({0, 0, width, height}).value();
-  auto protection = cover();
-  region->grab_region().value();
-  protection = nullptr;
-  const Instant end = SteadyClock::now() + milliseconds(500);
-  while (SteadyClock::now() < end) {
-    if (region->wait_for_change(milliseconds(10)).value()) region->grab_region().value();
+  const auto sees_panel = [&](std::uint32_t color) {
+    const xcb_gcontext_t brush = xcb_generate_id(*x);
+    xcb_create_gc(*x, brush, canvas, XCB_GC_FOREGROUND, &color);
+    const xcb_rectangle_t panel{0, 0, width, 10};
+    x->check(xcb_poly_fill_rectangle_checked(*x, canvas, brush, 1, &panel));
+    return comes_true([&] {
+      return region->wait_for_change(milliseconds(100)).value() &&
+             pixels_of(region->grab_region().value()).front() == color;
+    });
+  };
+  const auto let_pass = [&](Duration time) {
+    const Instant end = SteadyClock::now() + time;
+    while (SteadyClock::now() < end) {
+      if (region->wait_for_change(milliseconds(10)).value()) region->grab_region().value();
+    }
+  };
+
+  if (GetParam()) {
+    const auto overlay = seat->open_overlay({0, 0, width, height}, "Marks").value();
+    ASSERT_TRUE(overlay->draw({Mark{.points = {{20, 150}, {380, 150}}, .width = 9, .color = 0xffffff}}));
+    let_pass(milliseconds(300));
+    EXPECT_TRUE(sees_panel(green)) << "beside a mark";
   }
-  const auto overlay =
-      x->reply(xcb_composite_get_overlay_window_reply, xcb_composite_get_overlay_window(*x, x->root())).value();
-  const xcb_gcontext_t brush = xcb_generate_id(*x);
-  xcb_create_gc(*x, brush, overlay->overlay_win, XCB_GC_FOREGROUND, &blue);
-  const xcb_rectangle_t panel{0, 0, width, 10};
-  x->check(xcb_poly_fill_rectangle_checked(*x, overlay->overlay_win, brush, 1, &panel));
-  EXPECT_TRUE(comes_true([&] {
-    return region->wait_for_change(milliseconds(100)).value() &&
-           pixels_of(region->grab_region().value()).front() == blue;
-  }));
+  auto protection = cover();
+  let_pass(milliseconds(100));
+  protection = nullptr;
+  let_pass(milliseconds(500));
+  EXPECT_TRUE(sees_panel(blue)) << "when the cover is gone";
 }
 
 TEST_P(X11CoverAnywhereTest, IsTheOnlyNewWindowForACompositingManager) {
-  const auto windows = [&] {
-    return xcb_query_tree_children_length(x->reply(xcb_query_tree_reply, xcb_query_tree(*x, x->root())).value().get());
+  const auto lowest_window = [&] {
+    return *xcb_query_tree_children(x->reply(xcb_query_tree_reply, xcb_query_tree(*x, x->root())).value().get());
   };
-  const auto protection = cover();
-  const int before = windows();
+  const xcb_window_t before = lowest_window();
+  const auto overlay = seat->open_overlay({0, 0, width, height}, "Marks").value();
+  ASSERT_TRUE(overlay->draw({Mark{.points = {{20, 150}, {380, 150}}, .width = 9, .color = 0xffffff}}));
   const auto region = seat->screen().open_region({0, 0, width, height}).value();
   region->grab_region().value();
-  // Some would show it to people, before all others.
-  if (GetParam()) EXPECT_EQ(windows(), before);
+  if (!GetParam()) {  // so it comes later
+    manager.emplace(std::vector<std::string>{"env", "DISPLAY=" + server.display(), "picom", "--config", "/dev/null"});
+  }
+  EXPECT_TRUE(comes_true([&] {
+    if (region->wait_for_change(milliseconds(10)).value()) region->grab_region().value();
+    return lowest_window() == before;
+  })) << "some managers would show another one to people, before all others";
 }
 
 TEST_F(X11CoverTest, ShowsAViewerWhatHappensBeneath) {
