@@ -118,6 +118,8 @@ number, own = sys.argv[1], sys.argv[4]
 with socket.socket(socket.AF_UNIX) as server:
     server.bind("/tmp/.X11-unix/X" + number)
     server.listen()
+    if sys.argv[2] == "vanished" and os.fork():
+        os._exit(0)
     while True:
         with open("/tmp/heard-" + number, "ab") as all:
             all.write(server.accept()[0].recv(999))
@@ -257,6 +259,12 @@ TEST_F(SigninScreen, the_host_is_always_where_the_person_is) {
   const std::string heard = content(file("tmp/heard-9"));
   EXPECT_THAT(heard, HasSubstr("own password"));
   EXPECT_THAT(heard, Not(HasSubstr("sixteen letters")));
+
+  // Nobody can tell who began a server that goes on in another process.
+  run_false_server("2", 1000, "--ruid", "vanished");
+  forget_log();
+  computer_.bring_to_front({.session = "5", .display = ":2", .account = 1001});
+  EXPECT_TRUE(reaches("session 4294967295 user none wanted false"));
 
   // People may begin servers that have the rights of the system, and say where those find their password.
   std::filesystem::create_symlink("/etc/X11/server.auth", file("tmp/link"));

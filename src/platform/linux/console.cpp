@@ -15,6 +15,7 @@
 #include <cstdlib>
 #include <fstream>
 #include <functional>
+#include <limits>
 #include <memory>
 #include <mutex>
 #include <set>
@@ -71,7 +72,7 @@ std::optional<ucred> peer_of(int socket) {
 /// says.
 uid_t beginner_of(pid_t process) {
   std::ifstream status(fmt::format("/proc/{}/status", process));
-  uid_t person = 0;
+  uid_t person = std::numeric_limits<uid_t>::max();  // nobody, when the process has gone
   for (std::string line; std::getline(status, line);) {
     if (std::sscanf(line.c_str(), "Uid: %u", &person) == 1) break;
   }
