@@ -1,5 +1,6 @@
 #include "net/http_client.hpp"
 
+#include <openssl/err.h>
 #include <openssl/ssl.h>
 
 #include <algorithm>
@@ -231,9 +232,11 @@ private:
     return CURLE_OK;
   }
 
-  /// Who refuses says so in an alert. The one that only says good-bye is none.
+  /// Who refuses says so in an alert. The one that only says good-bye is no refusal, nor is our own, which newer
+  /// versions of OpenSSL write when a connection broke.
   static void on_tls_event(const SSL* session, int event, int alert) {
     if ((event & SSL_CB_ALERT) == 0 || (alert & 0xff) == SSL_AD_CLOSE_NOTIFY) return;
+    if (ERR_GET_REASON(ERR_peek_last_error()) == SSL_R_UNEXPECTED_EOF_WHILE_READING) return;
     static_cast<CurlLine*>(SSL_CTX_get_app_data(SSL_get_SSL_CTX(session)))->note_refusal();
   }
 
