@@ -5,7 +5,7 @@ cd "$(dirname "$0")"
 
 missing=()
 while read -r package; do
-  dpkg-query -W -f '${db:Status-Status}' "$package" 2>/dev/null | grep -q '^installed$' || missing+=("$package")
+  dpkg-query -W -f '${db:Status-Status}\n' "$package" 2>/dev/null | grep -q '^installed$' || missing+=("$package")
 done < packages.txt
 # Node.js may have come from elsewhere, with npm inside.
 command -v node >/dev/null || missing+=(nodejs)

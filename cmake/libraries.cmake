@@ -1,6 +1,6 @@
 # Everything that comes from outside, found once. Rooms name what they use: `zelto_room(net LIBRARIES CURL::libcurl)`.
 find_package(Threads REQUIRED)
-find_package(Boost 1.81 REQUIRED)
+find_package(Boost 1.81 CONFIG REQUIRED)
 find_package(OpenSSL 3 REQUIRED)
 find_package(CURL REQUIRED)
 find_package(fmt REQUIRED)

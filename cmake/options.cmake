@@ -20,6 +20,7 @@ option(ZELTO_FUZZ "Build the fuzz targets" OFF)
 
 # One code model everywhere, so that libraries and programs share precompiled headers.
 add_compile_options(-fPIC -Wall -Wextra -Wpedantic -Werror -Wno-unused-parameter -Wno-missing-field-initializers)
+add_compile_options(-Wno-deprecated-declarations)  # newer systems deprecate more, which must not end the build there
 add_compile_options("$<$<COMPILE_LANGUAGE:CXX>:SHELL:-Xclang -fno-pch-timestamp>")
 add_link_options(-fuse-ld=mold)
 

@@ -144,7 +144,7 @@ TEST_F(Devices, a_person_reaches_their_computers_whatever_else_is_among_them) {
   const auto row = [](std::uint32_t number, std::string_view name, std::string_view os = "linux") {
     return fmt::format(
         R"({{"device_id":"{}","connection_id":{},"generation":1,"public_key":{},"name":"{}","os":"{}"}})", front_desk,
-        number, json::write(enrollment_row().public_key), name, os);
+        number, json::write(enrollment_row().public_key).view(), name, os);
   };
   std::string many = row(100'000'000, "a");
   std::string all_names = "a, ";

@@ -15,13 +15,14 @@ class Quitting : public TestHome {
 };
 
 TEST_F(Quitting, is_possible_at_every_moment) {
-  ::setenv("TSAN_OPTIONS", "report_thread_leaks=0", 1);  // nobody has to free an engine before the process ends
+  // Nobody has to free an engine before the process ends.
+  const std::string host =
+      fmt::format("exec env TSAN_OPTIONS=\"$TSAN_OPTIONS:report_thread_leaks=0\" '{}'", ZELTO_QUITTING_HOST);
   for (const char* openssl : {"", "openssl"}) {
     for (const char* owner : {"", "global"}) {
       for (const char* thread : {"", "thread"}) {
         for (const int milliseconds : {0, 3, 20, 50, 90}) {
-          const std::string command =
-              fmt::format("exec '{}' {} {} {} {}", ZELTO_QUITTING_HOST, milliseconds, openssl, owner, thread);
+          const std::string command = fmt::format("{} {} {} {} {}", host, milliseconds, openssl, owner, thread);
           const auto start = std::chrono::steady_clock::now();
           EXPECT_EQ(std::system(command.c_str()), 0) << command;
           EXPECT_LT(std::chrono::steady_clock::now() - start, std::chrono::seconds(15)) << command;

@@ -76,7 +76,7 @@ TEST_F(X11ProtectionsTest, TheBlockLetsGoOfWhatThePersonHeld) {
 }
 
 constexpr std::uint32_t width = 800, height = 300;
-constexpr std::uint32_t red = 0xff0000, green = 0x00ff00, blue = 0x0000ff, wallpaper = 0x3050a0;
+constexpr std::uint32_t red = 0xff0000, green = 0x00ff00, blue = 0x0000ff, wallpaper = 0x3050a0, grey = 0x808080;
 
 using Picture = std::vector<std::uint32_t>;
 
@@ -182,10 +182,18 @@ class X11CoverAnywhereTest : public X11CoverTest, public testing::WithParamInter
 protected:
   void SetUp() override {
     if (!GetParam()) return;
+    // The manager paints the root with the picture that the property names.
+    const xcb_pixmap_t picture = xcb_generate_id(*x);
+    xcb_create_pixmap(*x, x->screen().root_depth, picture, x->root(), width, height);
+    const xcb_gcontext_t brush = xcb_generate_id(*x);
+    xcb_create_gc(*x, brush, picture, XCB_GC_FOREGROUND, &grey);
+    const xcb_rectangle_t whole = {0, 0, width, height};
+    xcb_poly_fill_rectangle(*x, picture, brush, 1, &whole);
+    x->check(xcb_change_property_checked(*x, XCB_PROP_MODE_REPLACE, x->root(), x->atom("_XROOTPMAP_ID"),
+                                         XCB_ATOM_PIXMAP, 32, 1, &picture));
     manager.emplace(std::vector<std::string>{"env", "DISPLAY=" + server.display(), "picom", "--backend", "xrender",
                                              "--config", "/dev/null"});
-    // It paints a root without a picture in grey.
-    ASSERT_TRUE(comes_true([&] { return screen().back() == 0x808080; }));
+    ASSERT_TRUE(comes_true([&] { return screen().back() == grey && screen()[40 * width + 200] == red; }));
   }
 
   std::optional<Program> manager;
