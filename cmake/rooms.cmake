@@ -1,10 +1,16 @@
 include(GoogleTest)
 
 # Precompiled headers are made once and reused by every room and every test program. Only `base` never waits.
-file(WRITE "${CMAKE_BINARY_DIR}/pch/empty.cpp" "")
+file(CONFIGURE OUTPUT "${CMAKE_BINARY_DIR}/pch/empty.cpp" CONTENT "")
+# Headers and compilers from packages carry old dates, so only this tells the build that there are new ones.
+execute_process(COMMAND dpkg-query -W *-dev clang-* OUTPUT_VARIABLE packages ERROR_QUIET)
+string(SHA256 packages "${packages}")
+file(CONFIGURE OUTPUT "${CMAKE_BINARY_DIR}/pch/packages.hpp" CONTENT "// @packages@\n")
+file(GLOB list_of_packages /var/lib/dpkg/status)
+set_property(DIRECTORY APPEND PROPERTY CMAKE_CONFIGURE_DEPENDS ${list_of_packages})
 function(zelto_precompile name)
   add_library(${name} OBJECT "${CMAKE_BINARY_DIR}/pch/empty.cpp")
-  target_precompile_headers(${name} PRIVATE ${ARGN})
+  target_precompile_headers(${name} PRIVATE "${CMAKE_BINARY_DIR}/pch/packages.hpp" ${ARGN})
   target_link_libraries(${name} PRIVATE fmt::fmt GTest::gmock GTest::gtest)
 endfunction()
 set(headers "${CMAKE_SOURCE_DIR}/cmake/precompiled.hpp")
