@@ -1,5 +1,8 @@
 #include "net/curl_line.hpp"
 
+#include <poll.h>
+#include <sys/ioctl.h>
+
 #include <algorithm>
 #include <boost/asio/ip/tcp.hpp>
 #include <new>
@@ -30,6 +33,12 @@ public:
 private:
   boost::asio::ip::tcp::socket socket_;
 };
+
+/// Whether something of what was sent has not reached the other side yet, as far as it has told.
+bool is_on_its_way(curl_socket_t socket) {
+  int bytes = 0;
+  return ::ioctl(socket, TIOCOUTQ, &bytes) == 0 && bytes > 0;
+}
 
 void initialize_curl() {
   static const CURLcode result = curl_global_init(CURL_GLOBAL_DEFAULT);
@@ -65,12 +74,18 @@ int CurlLine::watch(CURL*, curl_socket_t socket, int what, void* self, void*) {
 
 void CurlLine::start() {
   result_.reset();
-  was_refused_ = false;
+  was_refused_ = was_unheard_ = false;
   curl_multi_add_handle(multi_.get(), easy_.get());
 }
 
 void CurlLine::stop() {
+  curl_easy_getinfo(easy_.get(), CURLINFO_ACTIVESOCKET, &kept_);
   curl_multi_remove_handle(multi_.get(), easy_.get());
+}
+
+bool CurlLine::was_left() const {
+  pollfd kept{kept_, POLLIN, 0};
+  return kept_ != CURL_SOCKET_BAD && ::poll(&kept, 1, 0) != 0;
 }
 
 async::Awaitable<> CurlLine::wait(Instant deadline) {
@@ -91,6 +106,7 @@ async::Awaitable<> CurlLine::wait(Instant deadline) {
 
 async::Awaitable<> CurlLine::advance(Instant deadline) {
   co_await wait(deadline);
+  was_unheard_ = was_unheard_ || (was_left() && is_on_its_way(kept_));
   int running = 0;
   const auto sockets = sockets_;  // changes while curl works
   for (const auto& [socket, what] : sockets) curl_multi_socket_action(multi_.get(), socket, 0, &running);

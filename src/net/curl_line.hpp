@@ -35,6 +35,12 @@ public:
   /// Ends the transfer at once, wherever it is.
   void stop();
 
+  /// True when the other side has closed the connection that the last transfer left, or said something on it.
+  bool was_left() const;
+
+  /// True when the other side had ended the kept connection before it could hear the transfer out.
+  bool was_unheard() const { return was_unheard_; }
+
   /// For whoever watches the TLS of the transfer, whose connection lives as long as the line.
   void note_refusal() { was_refused_ = true; }
   bool was_refused() const { return was_refused_; }
@@ -54,10 +60,12 @@ private:
   // Declared first: closing still reports here.
   std::map<curl_socket_t, int> sockets_;  // what curl wants to hear of each
   bool was_refused_ = false;
+  bool was_unheard_ = false;
 
   std::unique_ptr<CURLM, Cleanup<curl_multi_cleanup>> multi_;
   std::unique_ptr<CURL, Cleanup<curl_easy_cleanup>> easy_;
   std::optional<CURLcode> result_;
+  curl_socket_t kept_ = CURL_SOCKET_BAD;
 };
 
 }  // namespace zelto::net

@@ -88,8 +88,10 @@ struct HttpClient::State {
 
   std::unique_ptr<CurlLine> take_line() {
     const std::lock_guard lock(mutex);
-    std::erase_if(resting,
-                  [now = BootClock::now()](const RestingLine& each) { return now - each.since > longest_rest; });
+    // curl takes it for a sign of life when a service says good-bye before it closes its end.
+    std::erase_if(resting, [now = BootClock::now()](const RestingLine& each) {
+      return now - each.since > longest_rest || each.line->was_left();
+    });
     if (resting.empty()) return std::make_unique<CurlLine>();
     auto line = std::move(resting.back().line);
     resting.pop_back();
@@ -240,9 +242,12 @@ private:
     static_cast<CurlLine*>(SSL_CTX_get_app_data(SSL_get_SSL_CTX(session)))->note_refusal();
   }
 
-  /// curl asks again by itself when a kept connection turns out to be closed. The service may have heard us, though.
+  /// curl asks again by itself when a kept connection turns out to be closed. The service may have heard us, though,
+  /// unless it closed it while the request was on its way.
   static int on_request(void* self, char*, char*, int, int) {
-    return std::exchange(static_cast<Transfer*>(self)->requested_, true) ? CURL_PREREQFUNC_ABORT : CURL_PREREQFUNC_OK;
+    auto* const transfer = static_cast<Transfer*>(self);
+    const bool was_requested = std::exchange(transfer->requested_, true);
+    return was_requested && !transfer->line_->was_unheard() ? CURL_PREREQFUNC_ABORT : CURL_PREREQFUNC_OK;
   }
 
   static std::size_t on_header(char* line, std::size_t, std::size_t size, void* self) {

@@ -76,8 +76,9 @@ private:
   std::shared_ptr<Transfer> transfer_;
 };
 
-/// Asks web services. It follows no redirects, repeats nothing and takes no compressed answers. Connections are kept
-/// for the next request; copies of a client share them. Aborting the task that asks ends the request at once.
+/// Asks web services. It follows no redirects, repeats nothing that may have been heard, and takes no compressed
+/// answers. Connections are kept for the next request; copies of a client share them. Aborting the task that asks ends
+/// the request at once.
 class HttpClient {
 public:
   explicit HttpClient(const HttpSettings& settings);

@@ -8,6 +8,7 @@
 #include <boost/asio/io_context.hpp>
 #include <boost/asio/ip/tcp.hpp>
 #include <boost/asio/ip/udp.hpp>
+#include <boost/asio/read_until.hpp>
 #include <boost/asio/write.hpp>
 #include <csignal>
 #include <fstream>
@@ -21,6 +22,7 @@ namespace zelto::net {
 namespace {
 
 using namespace std::chrono_literals;
+using boost::asio::ip::tcp;
 
 /// What came of a request, in few words.
 std::string tell(const HttpResult<SecretText>& result) {
@@ -102,7 +104,6 @@ TEST_F(Http, each_fault_has_its_kind) {
 
 /// A service that is just being restarted drops whoever comes; that is no refusal.
 TEST_F(Http, a_connection_that_breaks_before_tls_stands_is_cut) {
-  using boost::asio::ip::tcp;
   const std::string handshake_failure("\x15\x03\x03\0\x02\x02\x28", 7);
   const struct {
     std::string answer;
@@ -180,6 +181,43 @@ TEST_F(Http, a_kept_connection_serves_the_next_request_but_no_request_goes_out_t
   services_.spoil("/x", R"({"silent":true,"cut":true})");
   EXPECT_EQ(ask_for(address, client), "cut");
   EXPECT_EQ(services_.requests().size(), 3);
+}
+
+TEST_F(Http, a_connection_that_the_service_ended_serves_no_request) {
+  const HttpClient client({.time_limit = 10s});
+  services_.spoil("/x", R"({"body":"first","leave":true})");
+  EXPECT_EQ(ask_for(address, client), "first");
+  services_.spoil("/x", R"({"body":"second"})");  // the good-bye has come before the answer to this
+  EXPECT_EQ(ask_for(address, client), "second");
+}
+
+TEST_F(Http, a_request_that_a_closing_connection_did_not_carry_over_goes_out_again) {
+  boost::asio::io_context context;
+  tcp::acceptor service(context, {boost::asio::ip::address_v4::loopback(), 0});
+  service.set_option(tcp::socket::receive_buffer_size(4'096));
+  std::thread serving([&] {
+    const auto answer = [](tcp::socket& line, const std::string& text) {
+      std::string request;
+      boost::system::error_code ignored;
+      boost::asio::read_until(line, boost::asio::dynamic_buffer(request), "end", ignored);
+      const std::string answer = "HTTP/1.1 200 OK\r\nContent-Length: 5\r\n\r\n" + text;
+      boost::asio::write(line, boost::asio::buffer(answer), ignored);
+    };
+    tcp::socket first = service.accept();
+    answer(first, "first");
+    first.wait(tcp::socket::wait_read);
+    std::this_thread::sleep_for(50ms);  // nobody reads the next request, so most of it stays with the client
+    first.shutdown(tcp::socket::shutdown_send);
+    tcp::socket second = service.accept();
+    answer(second, "again");
+  });
+  const HttpClient client({.time_limit = 10s, .https_only = false});
+  const auto address = *Url::parse(fmt::format("http://127.0.0.1:{}", service.local_endpoint().port()));
+  for (const auto& [size, expected] : {std::pair(0, "first"), std::pair(50'000, "again")}) {
+    const SecretText text(std::string(size, 'x') + "end");
+    EXPECT_EQ(tell(runtime_.spawn(ask(client, {.url = address, .json = text})).wait().value()), expected);
+  }
+  serving.join();
 }
 
 TEST_F(Http, a_silent_name_service_holds_nobody_up) {

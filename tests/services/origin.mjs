@@ -156,7 +156,7 @@ function alter(text, which) {
 /// A fault may hold: `delay` (milliseconds), `status`, `body` (a text in place of the answer), `alter` (which of its
 /// numbers gets another last bit), `size` (blanks make the body that long), `unannounced` (no Content-Length), `silent`
 /// (no answer at all), and `deliver` (only so many bytes of the body come). After the last two the connection stays
-/// open, or breaks with `cut`.
+/// open, or breaks with `cut`. With `leave` the service ends the connection after the answer, without having said so.
 function send(response, status, value, fault = {}) {
   if (fault.silent) return void (fault.cut && response.destroy());
   const encoding = Buffer.isBuffer(value) ? 'latin1' : 'utf8';
@@ -168,7 +168,8 @@ function send(response, status, value, fault = {}) {
   if (fault.status >= 300 && fault.status < 400) headers.Location = '/auth/v1/settings';
   if (value instanceof Redirect) [status, headers.Location] = [302, value.location];
   response.writeHead(fault.status ?? status, headers);
-  if (fault.deliver === undefined) return void response.end(body);
+  const { socket } = response;
+  if (fault.deliver === undefined) return void response.end(body, () => fault.leave && socket.end());
   response.flushHeaders();
   response.write(body.subarray(0, fault.deliver), () => fault.cut && response.destroy());
 }
