@@ -13,6 +13,9 @@
 namespace zelto::net {
 namespace {
 
+/// curl asks for no time when it wants to turn from an address that stays silent to the next one.
+constexpr Duration longest_pause = std::chrono::milliseconds(500);
+
 /// Watches a socket that stays curl's.
 class BorrowedSocket {
 public:
@@ -101,6 +104,7 @@ async::Awaitable<> CurlLine::wait(Instant deadline) {
   long milliseconds = -1;
   curl_multi_timeout(multi_.get(), &milliseconds);
   if (milliseconds >= 0) deadline = std::min(deadline, SteadyClock::now() + std::chrono::milliseconds(milliseconds));
+  deadline = std::min(deadline, SteadyClock::now() + longest_pause);
   co_await parker->park(deadline);
 }
 
@@ -108,9 +112,7 @@ async::Awaitable<> CurlLine::advance(Instant deadline) {
   co_await wait(deadline);
   was_unheard_ = was_unheard_ || (was_left() && is_on_its_way(kept_));
   int running = 0;
-  const auto sockets = sockets_;  // changes while curl works
-  for (const auto& [socket, what] : sockets) curl_multi_socket_action(multi_.get(), socket, 0, &running);
-  curl_multi_socket_action(multi_.get(), CURL_SOCKET_TIMEOUT, 0, &running);
+  curl_multi_socket_all(multi_.get(), &running);  // between two addresses there is no socket to be named
   int left = 0;
   while (const CURLMsg* message = curl_multi_info_read(multi_.get(), &left)) {
     if (message->msg == CURLMSG_DONE) result_ = message->data.result;
