@@ -68,11 +68,18 @@ Result<void> X11AreaCopy::prepare() {
   }
   add_rows({0, area_.height});
   if (const auto ready = left_out_.prepare(); !ready) return ready;
-  if (!x_->has_damage()) return {};
+  if (x_->has_damage()) {
+    damaged_parts_ = xcb_generate_id(*x_);
+    xcb_xfixes_create_region(*x_, damaged_parts_, 0, nullptr);
+  }
+  return watch(left_out_.screen());
+}
+
+Result<void> X11AreaCopy::watch(xcb_window_t screen) {
+  if (std::exchange(screen_, screen) == screen || !x_->has_damage()) return {};
+  if (damage_ != XCB_NONE) xcb_damage_destroy(*x_, damage_);
   damage_ = xcb_generate_id(*x_);
-  damaged_parts_ = xcb_generate_id(*x_);
-  xcb_xfixes_create_region(*x_, damaged_parts_, 0, nullptr);
-  return x_->check(xcb_damage_create_checked(*x_, damage_, x_->root(), XCB_DAMAGE_REPORT_LEVEL_NON_EMPTY));
+  return x_->check(xcb_damage_create_checked(*x_, damage_, screen_, XCB_DAMAGE_REPORT_LEVEL_NON_EMPTY));
 }
 
 Result<void> X11AreaCopy::prepare_memory() {
@@ -147,6 +154,7 @@ Result<void> X11AreaCopy::choose_source() {
   if (is_known && !is_outdated && is_composed == (composition_ != nullptr)) return {};
   composition_ = nullptr;
   add_rows({0, area_.height});
+  if (!watch(left_out_.screen())) return tl::unexpected(Failure::access_lost());
   if (!is_composed) return {};
   auto composition = X11Composition::open(left_out_, area_);
   // Rather no picture than one with that window in it.
@@ -224,7 +232,7 @@ Result<void> X11AreaCopy::fetch(Rows rows) {
   const std::size_t offset = row_size * rows.first;
   const std::uint32_t height = rows.end - rows.first;
   if (composition_) composition_->draw(rows.first, rows.end);
-  const xcb_drawable_t source = composition_ ? composition_->picture() : x_->root();
+  const xcb_drawable_t source = composition_ ? composition_->picture() : screen_;
   const auto x = static_cast<std::int16_t>(composition_ ? 0 : area_.left);
   const auto y = static_cast<std::int16_t>((composition_ ? 0 : area_.top) + static_cast<std::int32_t>(rows.first));
   const auto width = static_cast<std::uint16_t>(area_.width);

@@ -48,6 +48,7 @@ private:
       : x_(std::move(x)), area_(area), left_out_(*x_) {}
   Result<void> prepare();
   Result<void> prepare_memory();
+  Result<void> watch(xcb_window_t screen);
   void read_events();
   Result<void> take_damage();
   void add_rows(Rows rows);
@@ -59,8 +60,9 @@ private:
   const Rectangle area_;
   bool is_bgra_ = false;
   std::span<std::uint8_t> memory_;
-  std::uint32_t segment_ = XCB_NONE;  // the server's name for the memory, when it can write there
-  xcb_damage_damage_t damage_ = XCB_NONE;
+  std::uint32_t segment_ = XCB_NONE;       // the server's name for the memory, when it can write there
+  xcb_window_t screen_ = XCB_NONE;         // what the screen is copied from
+  xcb_damage_damage_t damage_ = XCB_NONE;  // of it
   xcb_xfixes_region_t damaged_parts_ = XCB_NONE;
   bool has_news_ = false;
   X11LeftOutWindows left_out_;

@@ -265,7 +265,7 @@ void X11Composition::copy_screen(const Rectangle& part) {
   const auto narrow = [](std::int32_t value) { return static_cast<std::int16_t>(value); };
   xcb_xfixes_copy_region(x_, left_out_.place(SteadyClock::now()), composed_part_);
   xcb_xfixes_translate_region(x_, composed_part_, narrow(-area_.left), narrow(-area_.top));
-  xcb_copy_area(x_, x_.root(), canvas_, screen_copier_, narrow(part.left), narrow(part.top), 0,
+  xcb_copy_area(x_, left_out_.screen(), canvas_, screen_copier_, narrow(part.left), narrow(part.top), 0,
                 narrow(part.top - area_.top), static_cast<std::uint16_t>(part.width),
                 static_cast<std::uint16_t>(part.height));
   xcb_xfixes_set_picture_clip_region(x_, canvas_picture_, composed_part_, 0, 0);

@@ -1,6 +1,8 @@
 #include "platform/linux/x11_cover.hpp"
 
 #include <cairo/cairo-xcb.h>
+#include <xcb/composite.h>
+#include <xcb/shape.h>
 
 #include <algorithm>
 #include <array>
@@ -11,6 +13,7 @@
 #include "platform/linux/x11_displays.hpp"
 #include "platform/linux/x11_event_thread.hpp"
 #include "platform/linux/x11_left_out_windows.hpp"
+#include "platform/linux/x11_managers_screen.hpp"
 
 namespace zelto::platform {
 namespace {
@@ -68,31 +71,66 @@ public:
   bool is_on() const override { return thread_->runs(); }
 
 private:
-  Cover(std::shared_ptr<X11Connection> x, std::string text) : x_(std::move(x)), text_(std::move(text)) {}
+  struct Windows {
+    xcb_window_t cover = XCB_NONE;    // in front of all others, unless there is a curtain
+    xcb_window_t curtain = XCB_NONE;  // in front of the screen of a compositing manager, which may show more than those
+  };
+
+  Cover(std::shared_ptr<X11Connection> x, std::string text) : x_(std::move(x)), text_(std::move(text)), finder_(*x_) {}
 
   Result<void> show() {
-    const auto window = make_left_out_window(*x_, {0, 0, 1, 1}, "Zelto Remote privacy screen");
-    if (!window) return tl::unexpected(window.error());
-    window_ = *window;
     const std::uint32_t events = XCB_EVENT_MASK_SUBSTRUCTURE_NOTIFY | XCB_EVENT_MASK_STRUCTURE_NOTIFY;
     xcb_change_window_attributes(*x_, x_->root(), XCB_CW_EVENT_MASK, &events);
-    if (const auto fitted = fit_screen(); !fitted) return fitted;
-    return x_->check(xcb_map_window_checked(*x_, window_));
+    return fit_screen(finder_.find());
   }
 
-  /// Makes the window as large as the screen is now, with the notice on each display. The server paints it by itself.
-  Result<void> fit_screen() {
+  /// Hides the screen as it is now, with the notice on each display, and then takes away what hid it before.
+  Result<void> fit_screen(const X11ManagersScreen& managers_screen) {
     const auto root = x_->reply(xcb_get_geometry_reply, xcb_get_geometry(*x_, x_->root()));
     if (!root) return tl::unexpected(root.error());
     const std::uint16_t width = (*root)->width, height = (*root)->height;
+    const auto cover = make_left_out_window(*x_, {0, 0, width, height}, "Zelto Remote privacy screen");
+    if (!cover) return tl::unexpected(cover.error());
+    const Windows old = std::exchange(windows_, {.cover = *cover});
+    const xcb_window_t old_screen = std::exchange(managers_screen_, managers_screen).window;
     const xcb_pixmap_t picture = xcb_generate_id(*x_);
     xcb_create_pixmap(*x_, x_->screen().root_depth, picture, x_->root(), width, height);
     paint(picture, width, height);
-    const std::array<std::uint32_t, 2> size = {width, height};
-    xcb_configure_window(*x_, window_, XCB_CONFIG_WINDOW_WIDTH | XCB_CONFIG_WINDOW_HEIGHT, size.data());
-    xcb_change_window_attributes(*x_, window_, XCB_CW_BACK_PIXMAP, &picture);
+    xcb_change_window_attributes(*x_, *cover, XCB_CW_BACK_PIXMAP, &picture);
+    // Whoever takes pictures must hear of the cover before the curtain can be in one.
+    if (managers_screen.window != XCB_NONE) {
+      xcb_composite_redirect_window(*x_, managers_screen.window, XCB_COMPOSITE_REDIRECT_AUTOMATIC);
+      set_mark(*x_, *cover, {.bare_screen = managers_screen.window});
+      // The manager would show the cover there otherwise. When it is gone people still see it.
+      const std::uint32_t transparent = 0;
+      xcb_change_property(*x_, XCB_PROP_MODE_REPLACE, *cover, x_->atom("_NET_WM_WINDOW_OPACITY"), XCB_ATOM_CARDINAL, 32,
+                          1, &transparent);
+    }
+    const auto shown = x_->check(xcb_map_window_checked(*x_, *cover));
+    if (managers_screen.window != XCB_NONE) draw_curtain(picture, width, height);
     xcb_free_pixmap(*x_, picture);
-    return x_->check(xcb_clear_area_checked(*x_, 0, window_, 0, 0, 0, 0));
+    take_away(old, old_screen);
+    return shown;
+  }
+
+  void draw_curtain(xcb_pixmap_t picture, std::uint16_t width, std::uint16_t height) {
+    windows_.curtain = xcb_generate_id(*x_);
+    xcb_create_window(*x_, XCB_COPY_FROM_PARENT, windows_.curtain, managers_screen_.parent, 0, 0, width, height, 0,
+                      XCB_WINDOW_CLASS_INPUT_OUTPUT, XCB_COPY_FROM_PARENT, XCB_CW_BACK_PIXMAP, &picture);
+    xcb_shape_rectangles(*x_, XCB_SHAPE_SO_SET, XCB_SHAPE_SK_INPUT, XCB_CLIP_ORDERING_UNSORTED, windows_.curtain, 0, 0,
+                         0, nullptr);
+    set_mark(*x_, windows_.curtain, {});
+    xcb_map_window(*x_, windows_.curtain);
+  }
+
+  /// In the order that keeps them out of pictures to the last.
+  void take_away(const Windows& windows, xcb_window_t managers_screen) const {
+    if (windows.curtain != XCB_NONE) xcb_destroy_window(*x_, windows.curtain);
+    if (managers_screen != XCB_NONE) {
+      xcb_composite_unredirect_window(*x_, managers_screen, XCB_COMPOSITE_REDIRECT_AUTOMATIC);
+    }
+    if (windows.cover != XCB_NONE) xcb_destroy_window(*x_, windows.cover);
+    x_->check(xcb_no_operation_checked(*x_));
   }
 
   void paint(xcb_pixmap_t picture, int width, int height) const {
@@ -114,7 +152,7 @@ private:
   X11EventThread::Handlers handlers() {
     return {.on_event = [this](const auto& event) { look_at(event); },
             .on_pause = [this] { stay_on_top(); },
-            .on_stop = [this] { x_->check(xcb_destroy_window_checked(*x_, window_)); }};
+            .on_stop = [this] { take_away(windows_, managers_screen_.window); }};
   }
 
   void look_at(const xcb_generic_event_t& event) {
@@ -127,16 +165,22 @@ private:
   /// Menus and windows that come to the front would be seen. Another program that always wants to be in front must not
   /// make both of them busy, so there is a pause in between.
   void stay_on_top() {
-    if (std::exchange(has_new_size_, false)) (void)fit_screen();
+    const X11ManagersScreen managers_screen = finder_.find();
+    const bool is_other_screen = managers_screen != managers_screen_;
+    if (std::exchange(has_new_size_, false) || is_other_screen) (void)fit_screen(managers_screen);
+    // Behind the curtain others may come to the front: screen savers want to be there, too.
     const std::uint32_t above = XCB_STACK_MODE_ABOVE;
-    xcb_configure_window(*x_, window_, XCB_CONFIG_WINDOW_STACK_MODE, &above);
+    xcb_configure_window(*x_, windows_.curtain != XCB_NONE ? windows_.curtain : windows_.cover,
+                         XCB_CONFIG_WINDOW_STACK_MODE, &above);
     x_->check(xcb_no_operation_checked(*x_));
     std::this_thread::sleep_for(std::chrono::milliseconds(5));
   }
 
   const std::shared_ptr<X11Connection> x_;
   const std::string text_;
-  xcb_window_t window_ = XCB_NONE;
+  X11ManagersScreenFinder finder_;
+  X11ManagersScreen managers_screen_;
+  Windows windows_;
   bool has_new_size_ = false;
   std::unique_ptr<X11EventThread> thread_;
 };

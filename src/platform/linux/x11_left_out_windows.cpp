@@ -4,6 +4,7 @@
 #include <xcb/composite.h>
 #include <xcb/shape.h>
 
+#include <algorithm>
 #include <array>
 #include <chrono>
 #include <span>
@@ -11,7 +12,7 @@
 namespace zelto::platform {
 namespace {
 
-constexpr const char* mark = "_ZELTO_LEFT_OUT_OF_PICTURES";
+constexpr const char* name_of_mark = "_ZELTO_LEFT_OUT_OF_PICTURES";
 
 /// How long a compositing manager may take to paint the screen anew when a window is gone.
 constexpr Duration time_to_repaint = std::chrono::seconds(1);
@@ -36,22 +37,42 @@ Result<xcb_window_t> make_left_out_window(const X11Connection& x, const Rectangl
   if (!made) return tl::unexpected(made.error());
   xcb_change_property(x, XCB_PROP_MODE_REPLACE, window, XCB_ATOM_WM_NAME, XCB_ATOM_STRING, 8,
                       static_cast<std::uint32_t>(title.size()), title.data());
-  const std::uint32_t yes = 1;
-  xcb_change_property(x, XCB_PROP_MODE_REPLACE, window, x.atom(mark), XCB_ATOM_CARDINAL, 32, 1, &yes);
+  set_mark(x, window, {});
   xcb_shape_rectangles(x, XCB_SHAPE_SO_SET, XCB_SHAPE_SK_INPUT, XCB_CLIP_ORDERING_UNSORTED, window, 0, 0, 0, nullptr);
   return window;
 }
 
-bool has_compositing_manager(const X11Connection& x) {
+void set_mark(const X11Connection& x, xcb_window_t window, const X11LeftOutMark& mark) {
+  const std::array<std::uint32_t, 2> values = {1, mark.bare_screen};
+  xcb_change_property(x, XCB_PROP_MODE_REPLACE, window, x.atom(name_of_mark), XCB_ATOM_CARDINAL, 32, values.size(),
+                      values.data());
+}
+
+std::optional<X11LeftOutMark> mark_of(const X11Connection& x, xcb_window_t window) {
+  const auto property =
+      x.reply(xcb_get_property_reply, xcb_get_property(x, 0, window, x.atom(name_of_mark), XCB_ATOM_CARDINAL, 0, 2));
+  if (!property) return std::nullopt;
+  X11LeftOutMark mark{.is_left_out = (*property)->value_len > 0};
+  if ((*property)->format == 32 && (*property)->value_len == 2) {
+    mark.bare_screen = static_cast<const std::uint32_t*>(xcb_get_property_value(property->get()))[1];
+  }
+  return mark;
+}
+
+xcb_atom_t selection_of_compositing_manager(const X11Connection& x) {
   int number = 0;
   auto screens = xcb_setup_roots_iterator(xcb_get_setup(x));
   for (; screens.rem > 0 && screens.data->root != x.root(); xcb_screen_next(&screens)) ++number;
-  const xcb_atom_t selection = x.atom(fmt::format("_NET_WM_CM_S{}", number));
+  return x.atom(fmt::format("_NET_WM_CM_S{}", number));
+}
+
+bool has_compositing_manager(const X11Connection& x) {
+  const xcb_atom_t selection = selection_of_compositing_manager(x);
   const auto owner = x.reply(xcb_get_selection_owner_reply, xcb_get_selection_owner(x, selection));
   return owner && (*owner)->owner != XCB_NONE;
 }
 
-X11LeftOutWindows::X11LeftOutWindows(const X11Connection& x) : x_(x), mark_(x.atom(mark)) {}
+X11LeftOutWindows::X11LeftOutWindows(const X11Connection& x) : x_(x) {}
 
 Result<void> X11LeftOutWindows::prepare() {
   for (xcb_xfixes_region_t* const region : {&place_, &recent_place_, &old_place_}) {
@@ -65,17 +86,21 @@ Result<void> X11LeftOutWindows::prepare() {
   const std::span windows(xcb_query_tree_children(tree->get()),
                           static_cast<std::size_t>(xcb_query_tree_children_length(tree->get())));
   for (const xcb_window_t window : windows) {
-    if (!is_left_out(window).value_or(false)) continue;
+    const auto mark = mark_of(x_, window);
+    if (!mark || !mark->is_left_out) continue;
     const auto attributes = x_.reply(xcb_get_window_attributes_reply, xcb_get_window_attributes(x_, window));
-    if (attributes && (*attributes)->map_state == XCB_MAP_STATE_VIEWABLE) shown_.insert(window);
+    if (attributes && (*attributes)->map_state == XCB_MAP_STATE_VIEWABLE) shown_[window] = mark->bare_screen;
   }
   return {};
 }
 
-std::optional<bool> X11LeftOutWindows::is_left_out(xcb_window_t window) const {
-  const auto property =
-      x_.reply(xcb_get_property_reply, xcb_get_property(x_, 0, window, mark_, XCB_ATOM_CARDINAL, 0, 1));
-  return property ? std::optional((*property)->value_len > 0) : std::nullopt;
+xcb_window_t X11LeftOutWindows::screen() const {
+  const auto known = std::ranges::find_if(shown_, [](const auto& entry) { return entry.second != XCB_NONE; });
+  return known == shown_.end() ? x_.root() : known->second;
+}
+
+bool X11LeftOutWindows::are_in_screen() const {
+  return std::ranges::any_of(shown_, [](const auto& entry) { return entry.second == XCB_NONE; });
 }
 
 xcb_xfixes_region_t X11LeftOutWindows::place(Instant now) {
@@ -84,7 +109,9 @@ xcb_xfixes_region_t X11LeftOutWindows::place(Instant now) {
     xcb_xfixes_set_region(x_, recent_place_, 0, nullptr);
     begin_of_recent_place_ = now;
   }
-  for (const xcb_window_t window : shown_) add_place_of(window);
+  for (const auto& [window, bare_screen] : shown_) {
+    if (bare_screen == XCB_NONE) add_place_of(window);
+  }
   xcb_xfixes_union_region(x_, recent_place_, old_place_, place_);
   return place_;
 }
@@ -113,12 +140,12 @@ void X11LeftOutWindows::on_event(const xcb_generic_event_t& event) {
 }
 
 void X11LeftOutWindows::on_map(const xcb_map_notify_event_t& event) {
-  const auto left_out = is_left_out(event.window);
-  if (left_out == true) {
-    shown_.insert(event.window);
-    add_place_of(event.window);
+  const auto mark = mark_of(x_, event.window);
+  if (mark && mark->is_left_out) {
+    shown_[event.window] = mark->bare_screen;
+    if (mark->bare_screen == XCB_NONE) add_place_of(event.window);
     ++version_;
-  } else if (!left_out && event.override_redirect != 0) {
+  } else if (!mark && event.override_redirect != 0) {
     // It came and went, perhaps while a picture was taken, and nobody knows any more what it was, or where.
     const xcb_rectangle_t everywhere{0, 0, x_.screen().width_in_pixels, x_.screen().height_in_pixels};
     xcb_xfixes_set_region(x_, recent_place_, 1, &everywhere);
@@ -128,9 +155,10 @@ void X11LeftOutWindows::on_map(const xcb_map_notify_event_t& event) {
 }
 
 void X11LeftOutWindows::forget(xcb_window_t window) {
-  if (shown_.erase(window) == 0) return;
+  const auto gone = shown_.extract(window);
+  if (!gone) return;
   ++version_;
-  if (shown_.empty()) expect_traces();
+  if (gone.mapped() == XCB_NONE && !are_in_screen()) expect_traces();
 }
 
 void X11LeftOutWindows::expect_traces() {

@@ -2,8 +2,8 @@
 
 #include <xcb/xfixes.h>
 
+#include <map>
 #include <optional>
-#include <set>
 #include <string_view>
 
 #include "base/clock.hpp"
@@ -18,7 +18,18 @@ namespace zelto::platform {
 /// Makes such a window, without a frame and yet to be shown. Clicks go through it.
 Result<xcb_window_t> make_left_out_window(const X11Connection& x, const Rectangle& area, std::string_view title);
 
-/// Whether a program puts the screen together from its windows, with their shadows and transparency.
+/// What each of these windows bears. It has to be there when the window is shown.
+struct X11LeftOutMark {
+  bool is_left_out = true;
+  xcb_window_t bare_screen = XCB_NONE;  // to take pictures of instead: the whole screen without the window
+};
+void set_mark(const X11Connection& x, xcb_window_t window, const X11LeftOutMark& mark);
+
+/// Nothing when the window is gone.
+std::optional<X11LeftOutMark> mark_of(const X11Connection& x, xcb_window_t window);
+
+/// Whoever has this selection puts the screen together from its windows, with their shadows and transparency.
+xcb_atom_t selection_of_compositing_manager(const X11Connection& x);
 bool has_compositing_manager(const X11Connection& x);
 
 /// Knows whether such a window is on the screen, from the events of the root's children.
@@ -30,8 +41,11 @@ public:
   Result<void> prepare();
   void on_event(const xcb_generic_event_t& event);
 
-  /// True while the screen shows what no picture may.
-  bool are_shown(Instant now) const { return !shown_.empty() || now < end_of_traces_; }
+  /// The window with the whole screen to take pictures of: the root, or one without some of them.
+  xcb_window_t screen() const;
+
+  /// True while it shows what no picture may.
+  bool are_shown(Instant now) const { return are_in_screen() || now < end_of_traces_; }
   bool include(xcb_window_t window) const { return shown_.contains(window); }
 
   /// The part of the screen where they are, or were a moment ago and may still be seen.
@@ -42,16 +56,14 @@ public:
   const X11Connection& connection() const { return x_; }
 
 private:
-  /// Nothing when the window is gone.
-  std::optional<bool> is_left_out(xcb_window_t window) const;
+  bool are_in_screen() const;
   void on_map(const xcb_map_notify_event_t& event);
   void forget(xcb_window_t window);
   void expect_traces();
   void add_place_of(xcb_window_t window);
 
   const X11Connection& x_;
-  const xcb_atom_t mark_;
-  std::set<xcb_window_t> shown_;
+  std::map<xcb_window_t, xcb_window_t> shown_;  // with the screen without it, if somebody has that
   std::uint64_t version_ = 0;
   Instant end_of_traces_{};
   xcb_xfixes_region_t place_ = XCB_NONE;  // the next two together

@@ -270,6 +270,82 @@ TEST_P(X11CoverAnywhereTest, LeavesNothingOutThatOnlyACompositingManagerPaints) 
   EXPECT_TRUE(sees_panel(blue)) << "when the cover is gone";
 }
 
+/// A compositing manager that shows the screen in a window of its own, as GNOME's and KDE's do.
+class PlayedManager {
+public:
+  explicit PlayedManager(const std::string& display) : x_(X11Connection::open(display).value()) {
+    xcb_set_selection_owner(*x_, x_->root(), x_->atom("_NET_WM_CM_S0"), XCB_CURRENT_TIME);
+    xcb_composite_redirect_subwindows(*x_, x_->root(), XCB_COMPOSITE_REDIRECT_MANUAL);
+    const auto overlay =
+        x_->reply(xcb_composite_get_overlay_window_reply, xcb_composite_get_overlay_window(*x_, x_->root()));
+    overlay_ = overlay.value()->overlay_win;
+    xcb_create_window(*x_, XCB_COPY_FROM_PARENT, screen_, overlay_, 0, 0, width, height, 0,
+                      XCB_WINDOW_CLASS_INPUT_OUTPUT, XCB_COPY_FROM_PARENT, 0, nullptr);
+    x_->check(xcb_map_window_checked(*x_, screen_));
+  }
+
+  Picture paint(std::uint32_t color) const {
+    xcb_change_window_attributes(*x_, screen_, XCB_CW_BACK_PIXEL, &color);
+    x_->check(xcb_clear_area_checked(*x_, 0, screen_, 0, 0, 0, 0));
+    return Picture(std::size_t{width} * height, color);
+  }
+
+  /// Some show a window that fills the screen through a hole in theirs.
+  void set_hole(bool is_open) const {
+    const xcb_rectangle_t all{0, 0, width, height};
+    x_->check(xcb_shape_rectangles_checked(*x_, XCB_SHAPE_SO_SET, XCB_SHAPE_SK_BOUNDING, XCB_CLIP_ORDERING_UNSORTED,
+                                           overlay_, 0, 0, is_open ? 0 : 1, &all));
+  }
+
+private:
+  const std::shared_ptr<X11Connection> x_;
+  const xcb_window_t screen_ = xcb_generate_id(*x_);
+  xcb_window_t overlay_ = XCB_NONE;
+};
+
+TEST_F(X11CoverTest, HidesWhatOnlyACompositingManagerPaints) {
+  const Picture windows = pictures().first;
+  std::optional<PlayedManager> manager(server.display());
+  manager->paint(red);
+  const auto region = seat->screen().open_region({0, 0, width, height}).value();
+  const auto turns_into = [&](const Picture& picture) {
+    return comes_true([&] {
+      return region->wait_for_change(milliseconds(100)).value() && pixels_of(region->grab_region().value()) == picture;
+    });
+  };
+  auto protection = cover();
+  const auto hides_all = [&] { return shows_only_notices(screen()); };
+  EXPECT_TRUE(hides_all());
+  EXPECT_TRUE(turns_into(manager->paint(green))) << "as people would see it";
+  cover();
+  EXPECT_TRUE(hides_all()) << "although another host's cover is gone";
+  EXPECT_TRUE(turns_into(manager->paint(blue)));
+  const auto overlay = seat->open_overlay({0, 0, width, height}, "Marks").value();
+  ASSERT_TRUE(overlay->draw({Mark{.points = {{20, 290}, {380, 290}}, .width = 9, .color = 0xffffff}}));
+  EXPECT_TRUE(hides_all());
+  ASSERT_TRUE(overlay->draw({}));
+
+  const xcb_window_t screen_saver = show({0, 0, width, height}, red);
+  manager->set_hole(true);
+  EXPECT_TRUE(
+      comes_true([&] { return pixels_of(region->grab_region().value())[width * height / 2 + width / 2] == red; }));
+  x->check(xcb_destroy_window_checked(*x, screen_saver));
+  manager->set_hole(false);
+  EXPECT_TRUE(comes_true(hides_all));
+  EXPECT_TRUE(turns_into(manager->paint(green)));
+
+  manager.reset();
+  EXPECT_TRUE(hides_all());
+  EXPECT_TRUE(turns_into(windows));
+  manager.emplace(server.display());
+  EXPECT_TRUE(comes_true(hides_all)) << "although the manager came later";
+  EXPECT_TRUE(turns_into(manager->paint(blue)));
+  EXPECT_TRUE(hides_all());
+  protection = nullptr;
+  EXPECT_EQ(screen(), manager->paint(blue));
+  EXPECT_TRUE(turns_into(manager->paint(red)));
+}
+
 TEST_P(X11CoverAnywhereTest, IsTheOnlyNewWindowForACompositingManager) {
   const auto lowest_window = [&] {
     return *xcb_query_tree_children(x->reply(xcb_query_tree_reply, xcb_query_tree(*x, x->root())).value().get());
@@ -343,7 +419,8 @@ TEST_F(X11CoverTest, GoesAlsoWhileAnotherProgramKeepsComingToTheFront) {
     const Instant end = SteadyClock::now() + std::chrono::seconds(10);
     while (!stop.stop_requested() && !has_given_up) {
       while (const X11Reply<xcb_generic_event_t> event{xcb_poll_for_event(*own)}) {
-        if ((event->response_type & 0x7f) != XCB_CONFIGURE_NOTIFY) continue;
+        const int type = event->response_type & 0x7f;
+        if (type != XCB_CONFIGURE_NOTIFY && type != XCB_MAP_NOTIFY) continue;
         if (reinterpret_cast<const xcb_configure_notify_event_t&>(*event).window == rival) continue;
         xcb_configure_window(*own, rival, XCB_CONFIG_WINDOW_STACK_MODE, &above);
         ++times_raised;
