@@ -92,6 +92,7 @@ Result<void> X11Composition::show_background() {
                     values.data());
   xcb_shape_rectangles(x_, XCB_SHAPE_SO_SET, XCB_SHAPE_SK_INPUT, XCB_CLIP_ORDERING_UNSORTED, background_, 0, 0, 0,
                        nullptr);
+  keep_keyboard_away(x_, background_);
   const std::uint32_t below = XCB_STACK_MODE_BELOW;
   xcb_configure_window(x_, background_, XCB_CONFIG_WINDOW_STACK_MODE, &below);
   return x_.check(xcb_map_window_checked(x_, background_));

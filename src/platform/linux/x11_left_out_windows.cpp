@@ -38,6 +38,7 @@ Result<xcb_window_t> make_left_out_window(const X11Connection& x, const Rectangl
   xcb_change_property(x, XCB_PROP_MODE_REPLACE, window, XCB_ATOM_WM_NAME, XCB_ATOM_STRING, 8,
                       static_cast<std::uint32_t>(title.size()), title.data());
   set_mark(x, window, {});
+  keep_keyboard_away(x, window);
   xcb_shape_rectangles(x, XCB_SHAPE_SO_SET, XCB_SHAPE_SK_INPUT, XCB_CLIP_ORDERING_UNSORTED, window, 0, 0, 0, nullptr);
   return window;
 }
@@ -57,6 +58,11 @@ std::optional<X11LeftOutMark> mark_of(const X11Connection& x, xcb_window_t windo
     mark.bare_screen = static_cast<const std::uint32_t*>(xcb_get_property_value(property->get()))[1];
   }
   return mark;
+}
+
+void keep_keyboard_away(const X11Connection& x, xcb_window_t window) {
+  const xcb_atom_t type = x.atom("_NET_WM_WINDOW_TYPE_NOTIFICATION");
+  xcb_change_property(x, XCB_PROP_MODE_REPLACE, window, x.atom("_NET_WM_WINDOW_TYPE"), XCB_ATOM_ATOM, 32, 1, &type);
 }
 
 xcb_atom_t selection_of_compositing_manager(const X11Connection& x) {

@@ -28,6 +28,9 @@ void set_mark(const X11Connection& x, xcb_window_t window, const X11LeftOutMark&
 /// Nothing when the window is gone.
 std::optional<X11LeftOutMark> mark_of(const X11Connection& x, xcb_window_t window);
 
+/// Some sign-in screens raise each new window and give it the keyboard, unless it seems to be a short message.
+void keep_keyboard_away(const X11Connection& x, xcb_window_t window);
+
 /// Whoever has this selection puts the screen together from its windows, with their shadows and transparency.
 xcb_atom_t selection_of_compositing_manager(const X11Connection& x);
 bool has_compositing_manager(const X11Connection& x);

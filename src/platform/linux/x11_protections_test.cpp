@@ -437,6 +437,44 @@ TEST_F(X11CoverTest, GoesAlsoWhileAnotherProgramKeepsComingToTheFront) {
   EXPECT_EQ(screen(), before);
 }
 
+/// As a common sign-in screen does, which runs without a window manager.
+void raise_and_focus_new_windows(const std::stop_token& stop, const X11Connection& x) {
+  const std::uint32_t events = XCB_EVENT_MASK_SUBSTRUCTURE_NOTIFY, above = XCB_STACK_MODE_ABOVE;
+  xcb_change_window_attributes(x, x.root(), XCB_CW_EVENT_MASK, &events);
+  const xcb_atom_t type = x.atom("_NET_WM_WINDOW_TYPE"), notification = x.atom("_NET_WM_WINDOW_TYPE_NOTIFICATION");
+  while (!stop.stop_requested()) {
+    while (const X11Reply<xcb_generic_event_t> event{xcb_poll_for_event(x)}) {
+      if ((event->response_type & 0x7f) != XCB_MAP_NOTIFY) continue;
+      const xcb_window_t window = reinterpret_cast<const xcb_map_notify_event_t&>(*event).window;
+      const auto kind =
+          x.reply(xcb_get_property_reply, xcb_get_property(x, 0, window, type, XCB_ATOM_ATOM, 0, 1)).value();
+      const bool is_known = kind->value_len == 1;
+      if (is_known && *static_cast<xcb_atom_t*>(xcb_get_property_value(kind.get())) == notification) continue;
+      xcb_configure_window(x, window, XCB_CONFIG_WINDOW_STACK_MODE, &above);
+      xcb_set_input_focus(x, XCB_INPUT_FOCUS_PARENT, window, XCB_CURRENT_TIME);
+    }
+    xcb_flush(x);
+    std::this_thread::sleep_for(milliseconds(1));
+  }
+}
+
+TEST_F(X11CoverTest, TakesNoKeysWhereNewWindowsGetThem) {
+  WatcherWindow window(server.display());
+  const auto viewer = seat->open_input();
+  const auto pictures_before = pictures();
+  const std::jthread sign_in_screen([own = X11Connection::open(server.display()).value()](const std::stop_token& stop) {
+    raise_and_focus_new_windows(stop, *own);
+  });
+  std::this_thread::sleep_for(milliseconds(50));
+  const auto protection = cover();
+  const auto region = seat->screen().open_region({0, 0, width, height}).value();
+  region->grab_region().value();
+  std::this_thread::sleep_for(milliseconds(50));
+  EXPECT_EQ(pixels_of(region->grab_region().value()), pictures_before.first);
+  viewer->send_key(key_b, true);
+  EXPECT_THAT(window.wait_for_events(1), ElementsAre("key b"));
+}
+
 TEST_P(X11CoverAnywhereTest, MarksAreSeenByPeopleButInNoPicture) {
   const Picture before = screen();
   const auto pictures_before = pictures();
