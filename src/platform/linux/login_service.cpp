@@ -87,6 +87,7 @@ Result<void> LoginService::restart(Duration delay, std::string_view reason) {
 
 Result<void> LoginService::lock() {
   const std::string session = session_to_lock(display_);
+  if (is_sign_in_screen(session)) return {};  // it never says that it is locked, but nothing is open there
   if (!session.empty() && lock_session(session)) return {};
   if (lock_by_screen_saver()) return {};
   return tl::unexpected(Failure::access_denied());

@@ -174,6 +174,19 @@ TEST(LoginService, LocksTheSessionOfItsDisplay) {
     EXPECT_THAT(service.take_log(), IsEmpty());
     EXPECT_TRUE(LoginService(":7").lock());
     EXPECT_THAT(service.take_log(), ElementsAre("LockSession 7", "GetSession 7"));
+    std::ofstream("/run/systemd/sessions/c9")
+        << "UID=105\nACTIVE=1\nSTATE=active\nTYPE=x11\nCLASS=greeter\nDISPLAY=:9\n";
+    EXPECT_TRUE(LoginService(":9").lock()) << "nobody has signed in there";
+    EXPECT_THAT(service.take_log(), IsEmpty());
+
+    // Those of sign-in screens that have handed their server on linger, and another screen is in front.
+    std::filesystem::remove("/run/systemd/sessions/7");
+    for (const auto& [session, kind] : {std::pair("c6", "greeter"), {"7", "user"}, {"c8", "greeter"}}) {
+      std::ofstream(fmt::format("/run/systemd/sessions/{}", session))
+          << "UID=1000\nACTIVE=0\nSTATE=online\nTYPE=x11\nDISPLAY=:7\nCLASS=" << kind << "\n";
+    }
+    EXPECT_TRUE(LoginService(":7").lock());
+    EXPECT_THAT(service.take_log(), ElementsAre("LockSession 7", "GetSession 7"));
   });
 }
 

@@ -35,11 +35,17 @@ std::string login_session_of(std::string_view display) {
     if (sd_session_get_display(session.get(), &raw) < 0) continue;
     const Text shown(raw);
     if (x11_server_number(shown.get()) != number) continue;
-    found = session.get();
     is_active = sd_session_is_active(session.get()) > 0;
+    if (is_active || found.empty() || !is_sign_in_screen(session.get())) found = session.get();
   }
   std::free(list);
   return found;
+}
+
+bool is_sign_in_screen(const std::string& session) {
+  char* kind = nullptr;
+  if (session.empty() || sd_session_get_class(session.c_str(), &kind) < 0) return false;
+  return Text(kind).get() == std::string_view("greeter");
 }
 
 }  // namespace zelto::platform

@@ -9,7 +9,10 @@ namespace zelto::platform {
 std::string_view x11_server_number(std::string_view display);
 
 /// The login session that an X server of this computer belongs to; empty when there is none. A sign-in screen often
-/// hands its server on to the person, and its own session lingers: the active one counts.
+/// hands its server on to the person, and its own session lingers: the active one counts, or else the person's.
 std::string login_session_of(std::string_view display);
+
+/// Whether nobody has signed in there yet.
+bool is_sign_in_screen(const std::string& session);
 
 }  // namespace zelto::platform
