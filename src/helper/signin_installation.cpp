@@ -100,8 +100,9 @@ void remove_signin_host() {
   platform::remove_service(service_name);
   fs::remove_all(platform::signin_program_folder(), ignored);
   undo_software_sas_policy();
+  const fs::path folder = platform::program_data_folder();
   for (const fs::path& file : {platform::signin_session_marker_path(), platform::signin_status_path(),
-                               platform::program_data_folder() / "update-pending"}) {
+                               folder / "update-pending", folder / "session-wishes.json"}) {
     fs::remove(file, ignored);
   }
   // With the settings there, a service that would not end keeps its host.

@@ -1,5 +1,3 @@
-#include <chrono>
-
 #include "async/runtime.hpp"
 #include "base/error.hpp"
 #include "helper/commands.hpp"
@@ -19,9 +17,8 @@ void run_signin_service(const Parameter&) {
   platform::tell_service_runs();
 
   HostKeeper keeper;
-  do {
-    keeper.look();
-  } while (!stop.wait(std::chrono::seconds(2)));
+  while (!stop.wait(keeper.look())) {
+  }
   platform::tell_service_stops();
   keeper.stop_host();
   platform::append_signin_host_log("service stopped");

@@ -45,6 +45,10 @@ public:
       : switches_(std::make_shared<HostSwitches>(std::move(seat), std::move(unfinished))) {}
 
   HostControl begin_control() const { return HostControl(switches_); }
+  unsigned live_controls() const { return switches_->live_controls(); }
+
+  /// The actions by which another program can go on with what sessions have switched on here.
+  std::vector<std::string> lasting_actions() const { return switches_->lasting_actions(); }
 
   /// Has this done, too, when the last control ends: features hide what they show to the person. It may block.
   void undo_at_end(std::function<void()> undo) const { switches_->undo_at_end(std::move(undo)); }

@@ -40,13 +40,20 @@ void HostSwitches::end_control() {
   std::unique_lock lock(mutex_);
   if (--live_host_control_count_ > 0) return;
   due_ = undo_at_end_;
+  is_wanted_ = {};
   for (Wish& wish : wishes_) wish.on = false;
   lock_is_due_ |= std::exchange(locks_at_end_, false);
   start_work(std::move(lock));
 }
 
+unsigned HostSwitches::live_controls() {
+  const std::lock_guard lock(mutex_);
+  return live_host_control_count_;
+}
+
 void HostSwitches::turn(Kind kind, bool on, Report report) {
   std::unique_lock lock(mutex_);
+  is_wanted_[index_of(kind)] = on;
   Wish& wish = wishes_[index_of(kind)];
   wish.on = on;
   wish.reports.push_back(std::move(report));
@@ -56,6 +63,15 @@ void HostSwitches::turn(Kind kind, bool on, Report report) {
 void HostSwitches::lock_when_sessions_end(bool lock) {
   const std::lock_guard guard(mutex_);
   locks_at_end_ = lock;
+}
+
+std::vector<std::string> HostSwitches::lasting_actions() {
+  const std::lock_guard lock(mutex_);
+  std::vector<std::string> actions;
+  if (is_wanted_[index_of(Kind::privacy)]) actions.emplace_back("privacy");
+  if (is_wanted_[index_of(Kind::block)]) actions.emplace_back("block");
+  if (locks_at_end_) actions.emplace_back("lockend");
+  return actions;
 }
 
 void HostSwitches::run_beside(const std::string& name, std::function<void(platform::Seat&)> action, Report report) {

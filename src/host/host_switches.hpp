@@ -34,12 +34,16 @@ public:
 
   void begin_control();
   void end_control();
+  unsigned live_controls();
 
   enum class Kind { privacy, block };
   void turn(Kind kind, bool on, Report report);
 
   /// Asks for the screen to be locked when the last control ends.
   void lock_when_sessions_end(bool lock);
+
+  /// What would switch on again what is wanted now until the last control ends.
+  std::vector<std::string> lasting_actions();
 
   /// Does something at once that is no switch. It may block, and fail with an `EngineError`. Whoever asks for the same
   /// before it is done hears how that went.
@@ -70,7 +74,8 @@ private:
   async::Unfinished::Work work_;  // while something is on, or may be
   unsigned live_host_control_count_ = 0;
   bool locks_at_end_ = false;
-  std::array<Wish, 2> wishes_;  // by kind
+  std::array<bool, 2> is_wanted_{};  // by kind
+  std::array<Wish, 2> wishes_;       // by kind
   std::vector<Step> undo_at_end_;
   std::vector<Step> due_;  // of those above
   bool lock_is_due_ = false;

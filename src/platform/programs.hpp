@@ -64,6 +64,8 @@ public:
   /// Blocks until it ends, at most for `patience`. Its exit code; none while it still runs.
   std::optional<int> wait(Duration patience);
 
+  void ask_to_end();
+
   /// Asks it to end. Once `patience` is over, it is ended with all that it started.
   void end(Duration patience);
 

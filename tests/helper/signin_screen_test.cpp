@@ -293,6 +293,34 @@ TEST_F(SigninScreen, the_host_is_always_where_the_person_is) {
   EXPECT_THAT(log(), Not(HasSubstr("host started")));
 }
 
+TEST_F(SigninScreen, the_next_screen_is_covered_as_the_one_before) {
+  enroll();
+  start_server(":8");
+  const auto is_covered = [](const std::string& display) {
+    const auto x = platform::X11Connection::open(display).value();
+    const auto pixel =
+        x->reply(xcb_get_image_reply, xcb_get_image(*x, XCB_IMAGE_FORMAT_Z_PIXMAP, x->root(), 0, 0, 1, 1, ~0u));
+    return xcb_get_image_data(pixel.value().get())[0] == 20;
+  };
+  SignedInComputer viewer(home_ / "viewer", "Laptop", "pia@example.com");
+  const std::string session = watch(viewer);
+  ASSERT_TRUE(viewer.next_picture(session, 20s));
+  EXPECT_TRUE(viewer.input(session, json::object({{"kind", "action"}, {"name", "privacy"}})));
+  ASSERT_TRUE(eventually([&] { return is_covered(":7"); }));
+
+  forget_log();
+  for (const auto& [display, last] : {std::pair(":8", ":7"), std::pair(":7", ":8")}) {
+    computer_.bring_to_front({.session = "2", .display = display});
+    EXPECT_TRUE(eventually([&] { return is_covered(display) && !is_covered(last); }, 5s))
+        << display << ": the last host would be killed before it could lock its screen";
+  }
+  EXPECT_THAT(log(), Not(HasSubstr("host ready"))) << "before the technician is back";
+  ASSERT_TRUE(reaches("host active"));
+  EXPECT_TRUE(is_covered(":7"));
+  viewer.call("remote_close", json::object({{"session", session}}));
+  EXPECT_TRUE(eventually([&] { return !is_covered(":7"); }));
+}
+
 TEST_F(SigninScreen, a_host_that_cannot_start_says_why) {
   enroll();
   std::ofstream(file("var/lib/zelto-remote/signin-host.json")) << "{}";

@@ -277,9 +277,13 @@ public:
     return exit_code_;
   }
 
+  void ask_to_end() {
+    if (!exit_code_) ::kill(process_.id(), SIGTERM);
+  }
+
   void end(Duration patience) {
     if (exit_code_) return;
-    ::kill(process_.id(), SIGTERM);
+    ask_to_end();
     if (wait(patience)) return;
     process_.end_group();
     exit_code_ = 128 + SIGKILL;
@@ -304,6 +308,9 @@ int WatchedProgram::id() const {
 }
 std::optional<int> WatchedProgram::wait(Duration patience) {
   return watch_->wait(patience);
+}
+void WatchedProgram::ask_to_end() {
+  watch_->ask_to_end();
 }
 void WatchedProgram::end(Duration patience) {
   watch_->end(patience);
