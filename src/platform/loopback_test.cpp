@@ -33,6 +33,13 @@ TEST(Loopback, tells_whose_connection_it_is) {
   if (::geteuid() != 0) return;  // nobody else may do that
   EXPECT_FALSE(is_own(tcp::v4(), "127.0.0.1", 65'534));
   EXPECT_FALSE(is_own(tcp::v6(), "::ffff:127.0.0.1", 65'534));
+  for (const char* const way_to_root : {"SUDO_UID", "PKEXEC_UID"}) {
+    ::setenv(way_to_root, "65534", 1);
+    EXPECT_TRUE(is_own(tcp::v4(), "127.0.0.1", 65'534)) << way_to_root;
+    EXPECT_TRUE(is_own(tcp::v6(), "::ffff:127.0.0.1", 65'534)) << way_to_root;
+    EXPECT_FALSE(is_own(tcp::v4(), "127.0.0.1", 65'533)) << way_to_root;
+    ::unsetenv(way_to_root);
+  }
 }
 
 TEST(Loopback, tells_it_at_once_however_many_connections_there_are) {

@@ -9,6 +9,7 @@
 #include <sys/socket.h>
 #include <unistd.h>
 
+#include <cstdlib>
 #include <fstream>
 #include <optional>
 #include <sstream>
@@ -18,6 +19,17 @@
 
 namespace zelto::platform {
 namespace {
+
+/// Whoever became root, by `sudo` or by the desktop's question for a password, still has a browser of their own.
+bool is_this_person(uid_t user) {
+  if (user == ::geteuid()) return true;
+  if (::geteuid() != 0) return false;
+  for (const char* const name : {"SUDO_UID", "PKEXEC_UID"}) {
+    const char* const person = std::getenv(name);
+    if (person != nullptr && person == std::to_string(user)) return true;
+  }
+  return false;
+}
 
 /// What the system knows of the end at `port` of one connection, or else of a listener there. Others may have begun so
 /// many connections that its lists of all take long.
@@ -59,7 +71,7 @@ bool is_listed_as_own(std::uint16_t from, std::uint16_t to) {
       uid_t user = 0;
       if (!(words >> number >> local >> remote >> state >> queues >> timer >> repeated >> user)) continue;
       const bool is_open = state == "01";  // a closed one belongs to nobody
-      if (is_open && local.ends_with(name_of(from)) && remote.ends_with(name_of(to))) return user == ::geteuid();
+      if (is_open && local.ends_with(name_of(from)) && remote.ends_with(name_of(to))) return is_this_person(user);
     }
   }
   return !is_listed;
@@ -68,7 +80,7 @@ bool is_listed_as_own(std::uint16_t from, std::uint16_t to) {
 }  // namespace
 
 bool is_own_loopback_connection(std::uint16_t from, std::uint16_t to) {
-  if (const auto end = end_at(from, to)) return end->idiag_state == TCP_ESTABLISHED && end->idiag_uid == ::geteuid();
+  if (const auto end = end_at(from, to)) return end->idiag_state == TCP_ESTABLISHED && is_this_person(end->idiag_uid);
   // Either it is gone, or the system answers no such questions.
   return !end_at(to, from) && is_listed_as_own(from, to);
 }
