@@ -18,6 +18,17 @@ std::string_view take_before(std::string_view& text, std::string_view mark) {
   return taken;
 }
 
+/// Whether all is text but the cookies: those are of other programs that the browser met at 127.0.0.1, at any port.
+bool is_text(std::string_view request) {
+  while (!request.empty()) {
+    const std::string_view line = take_before(request, "\r\n");
+    std::string_view rest = line;
+    const bool is_cookie = equal_ignoring_ascii_case(take_before(rest, ":"), "cookie");
+    if (!is_cookie && !is_valid_utf8(line)) return false;
+  }
+  return true;
+}
+
 /// The target of a request line for the callback.
 std::optional<std::string_view> callback_target(std::string_view line) {
   const std::string_view method = take_before(line, " ");
@@ -57,7 +68,7 @@ bool is_sign_in_code(std::string_view text) {
 
 std::optional<SecretText> parse_loopback_callback_request(std::string_view request, std::uint16_t port,
                                                           std::string_view state) {
-  if (!is_valid_utf8(request)) return std::nullopt;
+  if (!is_text(request)) return std::nullopt;
   const auto target = callback_target(take_before(request, "\r\n"));
   if (!target || !names_our_host(request, port)) return std::nullopt;
 

@@ -28,6 +28,7 @@ TEST(CallbackRequest, must_be_exactly_the_one_that_is_expected) {
   };
   const std::pair<std::string, std::string> accepted[] = {
       {line + host + "\r\n", "C"},
+      {line + host + "Cookie: name=M\xfcller\r\n\r\n", "C"},
       {"GET /auth/callback?code=a%2Fb+c&x=1&state=S HTTP/1.0\r\nAccept: */*\r\nhost:LOCALHOST:80 \r\n\r\nmore",
        "a/b c"},
       {request("state=S&code=" + longest), longest},
