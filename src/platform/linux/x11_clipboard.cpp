@@ -226,7 +226,8 @@ Result<void> X11Clipboard::set_files(const std::vector<std::filesystem::path>& f
   const auto form = [](const char* type, const std::string& content) {
     return Form{type, type, std::make_shared<const SecretBytes>(content.begin(), content.end())};
   };
-  return offer({form("text/uri-list", list), form("x-special/gnome-copied-files", copied)});
+  return offer({form("text/uri-list", list), form("x-special/gnome-copied-files", copied),
+                form("x-special/mate-copied-files", copied)});
 }
 
 Result<SecretText> X11Clipboard::text() {

@@ -53,6 +53,16 @@ TEST(X11Clipboard, HandsTextsToOtherPrograms) {
   EXPECT_EQ(refusal(x11_seat(":99999")->clipboard(), "lost"), "The local clipboard could not complete this operation");
 }
 
+TEST(X11Clipboard, HandsFilesToTheFileManagersOfAllDesktops) {
+  const VirtualServer server;
+  const auto seat = x11_seat(server.display());
+  ASSERT_TRUE(seat->clipboard().set_files({"/tmp/a b", "/tmp/ß"}));
+  EXPECT_EQ(pasted(server, "text/uri-list"), "file:///tmp/a%20b\r\nfile:///tmp/%C3%9F\r\n");
+  for (const char* const target : {"x-special/gnome-copied-files", "x-special/mate-copied-files"}) {
+    EXPECT_EQ(pasted(server, target), "copy\nfile:///tmp/a%20b\nfile:///tmp/%C3%9F") << target;
+  }
+}
+
 TEST(X11Clipboard, GivesAlsoTextsThatProgramsReadFromOldFiles) {
   const VirtualServer server;
   const std::string copy = "printf 'file:///Gr\\366\\337e' | timeout 60 xclip -display " + server.display() +
