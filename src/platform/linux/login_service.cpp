@@ -2,6 +2,7 @@
 
 #include <fmt/format.h>
 
+#include <algorithm>
 #include <chrono>
 #include <functional>
 #include <thread>
@@ -21,10 +22,11 @@ constexpr BusObject manager{"org.freedesktop.login1", "/org/freedesktop/login1",
 constexpr BusObject screen_savers[] = {
     {"org.freedesktop.ScreenSaver", "/org/freedesktop/ScreenSaver", "org.freedesktop.ScreenSaver"},
     {"org.gnome.ScreenSaver", "/org/gnome/ScreenSaver", "org.gnome.ScreenSaver"},
-    {"org.cinnamon.ScreenSaver", "/org/cinnamon/ScreenSaver", "org.cinnamon.ScreenSaver"},
     {"org.mate.ScreenSaver", "/org/mate/ScreenSaver", "org.mate.ScreenSaver"},
     {"org.xfce.ScreenSaver", "/org/xfce/ScreenSaver", "org.xfce.ScreenSaver"},
 };
+constexpr BusObject screen_saver_of_cinnamon{"org.cinnamon.ScreenSaver", "/org/cinnamon/ScreenSaver",
+                                             "org.cinnamon.ScreenSaver"};
 
 /// Nobody tells of it in a way that all desktops share, so this looks from time to time.
 bool comes_true(Duration limit, const std::function<bool()>& condition) {
@@ -56,19 +58,29 @@ bool lock_session(const std::string& session) {
   return comes_true(milliseconds(3000), [&] { return bus->flag(object, "LockedHint").value_or(false); });
 }
 
+bool becomes_active(const MessageBus& bus, const BusObject& screen_saver) {
+  return comes_true(milliseconds(1000), [&] {
+    const auto reply = bus.call(screen_saver, "GetActive", "");
+    int active = 0;
+    return reply && sd_bus_message_read(reply->get(), "b", &active) >= 0 && active != 0;
+  });
+}
+
+/// Its screen saver is there only while it is needed. It wants a message to show, and tells the login service nothing.
+bool lock_cinnamon() {
+  constexpr BusObject names{"org.freedesktop.DBus", "/org/freedesktop/DBus", "org.freedesktop.DBus"};
+  const auto bus = MessageBus::of_desktop();
+  if (!bus || !bus->call(names, "GetNameOwner", "s", "org.Cinnamon")) return false;
+  (void)bus->call(names, "StartServiceByName", "su", screen_saver_of_cinnamon.service, 0);
+  const auto takes_wish = [&] { return bus->call(screen_saver_of_cinnamon, "Lock", "s", "").has_value(); };
+  return comes_true(milliseconds(3000), takes_wish) && becomes_active(*bus, screen_saver_of_cinnamon);
+}
+
 bool lock_by_screen_saver() {
   const auto bus = MessageBus::of_desktop();
-  if (!bus) return false;
-  for (const BusObject& screen_saver : screen_savers) {
-    if (!bus->call(screen_saver, "Lock", "")) continue;
-    const auto is_active = [&] {
-      const auto reply = bus->call(screen_saver, "GetActive", "");
-      int active = 0;
-      return reply && sd_bus_message_read(reply->get(), "b", &active) >= 0 && active != 0;
-    };
-    if (comes_true(milliseconds(1000), is_active)) return true;
-  }
-  return false;
+  return bus && std::ranges::any_of(screen_savers, [&](const BusObject& screen_saver) {
+           return bus->call(screen_saver, "Lock", "") && becomes_active(*bus, screen_saver);
+         });
 }
 
 }  // namespace
@@ -88,6 +100,7 @@ Result<void> LoginService::restart(Duration delay, std::string_view reason) {
 Result<void> LoginService::lock() {
   const std::string session = session_to_lock(display_);
   if (is_sign_in_screen(session)) return {};  // it never says that it is locked, but nothing is open there
+  if (lock_cinnamon()) return {};
   if (!session.empty() && lock_session(session)) return {};
   if (lock_by_screen_saver()) return {};
   return tl::unexpected(Failure::access_denied());

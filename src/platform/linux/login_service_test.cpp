@@ -27,7 +27,6 @@ namespace {
 using namespace std::chrono_literals;
 using testing::ElementsAre;
 using testing::IsEmpty;
-using testing::StartsWith;
 
 /// A message bus of the test's own, which stands for the one of the computer and the one of the desktop.
 class OwnBus {
@@ -39,7 +38,8 @@ public:
     posix_spawn_file_actions_init(&actions);
     posix_spawn_file_actions_adddup2(&actions, ends[1], STDOUT_FILENO);
     posix_spawn_file_actions_addopen(&actions, STDERR_FILENO, "/dev/null", O_WRONLY, 0);
-    const char* arguments[] = {"dbus-daemon", "--session", "--nofork", "--print-address=1", nullptr};
+    const char* arguments[] = {"env",      "XDG_DATA_HOME=/run", "dbus-daemon", "--session",
+                               "--nofork", "--print-address=1",  nullptr};
     EXPECT_EQ(posix_spawnp(&process_, arguments[0], &actions, nullptr, const_cast<char**>(arguments), environ), 0);
     posix_spawn_file_actions_destroy(&actions);
     close(ends[1]);
@@ -66,7 +66,8 @@ class StandIn {
 public:
   enum class Mood { works, refuses, says_nothing };
 
-  StandIn(const char* name, Mood mood, bool locks = true) : mood_(mood), locks_(locks) {
+  StandIn(const char* name, Mood mood, bool locks = true)
+      : mood_(mood), locks_(locks), wants_message_(name == std::string_view("org.cinnamon.ScreenSaver")) {
     EXPECT_GE(sd_bus_open_system(&bus_), 0);
     EXPECT_GE(sd_bus_request_name(bus_, name, 0), 0);
     sd_bus_add_filter(bus_, nullptr, &StandIn::on_message, this);
@@ -104,6 +105,9 @@ private:
     note(member, message);
     if (mood_ == Mood::says_nothing) return 1;
     if (mood_ == Mood::refuses) return sd_bus_reply_method_errorf(message, SD_BUS_ERROR_ACCESS_DENIED, "No");
+    if (member == "Lock" && (sd_bus_message_has_signature(message, "s") > 0) != wants_message_) {
+      return sd_bus_reply_method_errorf(message, SD_BUS_ERROR_INVALID_ARGS, "No");
+    }
     if (member == "LockSession" || member == "Lock") is_locked_ = locks_;
     if (member == "GetSession") return sd_bus_reply_method_return(message, "o", "/org/freedesktop/login1/session/_37");
     return sd_bus_reply_method_return(message, "");
@@ -130,6 +134,7 @@ private:
 
   const Mood mood_;
   const bool locks_;
+  const bool wants_message_;
   sd_bus* bus_ = nullptr;
   std::atomic<int> is_locked_ = 0;
   std::mutex mutex_;
@@ -211,13 +216,27 @@ TEST(LoginService, AsksTheScreenSaverWhenNobodyLocks) {
     const StandIn service(login, StandIn::Mood::works, false);
     const Instant start = SteadyClock::now();
     EXPECT_FALSE(LoginService(":7").lock());
-    {
-      const StandIn idle("org.freedesktop.ScreenSaver", StandIn::Mood::works, false);
-      StandIn screen_saver("org.mate.ScreenSaver", StandIn::Mood::works);
-      EXPECT_TRUE(LoginService(":7").lock());
-      EXPECT_THAT(screen_saver.take_log(), ElementsAre("Lock"));
-    }
+    const StandIn idle("org.freedesktop.ScreenSaver", StandIn::Mood::works, false);
+    StandIn screen_saver("org.mate.ScreenSaver", StandIn::Mood::works);
+    EXPECT_TRUE(LoginService(":7").lock());
+    EXPECT_THAT(screen_saver.take_log(), ElementsAre("Lock"));
     EXPECT_LT(SteadyClock::now() - start, 30s);
+  });
+}
+
+TEST(LoginService, StartsTheScreenSaverOfCinnamon) {
+  run_with_own_bus([] {
+    const std::filesystem::path services = "/run/dbus-1/services", is_wanted = "/run/wanted";
+    std::filesystem::create_directories(services);
+    std::ofstream(services / "org.cinnamon.ScreenSaver.service")
+        << "[D-BUS Service]\nName=org.cinnamon.ScreenSaver\nExec=/usr/bin/touch " << is_wanted.string() << '\n';
+    const StandIn service(login, StandIn::Mood::works, false), desktop("org.Cinnamon", StandIn::Mood::works);
+    const std::jthread started([&](const std::stop_token& stop) {
+      while (!stop.stop_requested() && !exists(is_wanted)) std::this_thread::sleep_for(10ms);
+      StandIn screen_saver("org.cinnamon.ScreenSaver", StandIn::Mood::works);
+      while (!stop.stop_requested()) std::this_thread::sleep_for(10ms);
+    });
+    EXPECT_TRUE(LoginService(":7").lock());
   });
 }
 
