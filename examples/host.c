@@ -37,6 +37,7 @@ static const char* text_of(const cJSON* object, const char* name) {
 /* Who agrees shares the first display, and lets the helper work there. */
 static void decide(const ZeltoEngine* engine, const char* session, bool agrees) {
   cJSON* displays = agrees ? ask(engine, "capture_targets", NULL) : NULL;
+  agrees = displays != NULL; /* or the helper would wait for a screen that can't be shared */
   cJSON* arguments = cJSON_CreateObject();
   cJSON* decision = cJSON_AddObjectToObject(arguments, "decision");
   cJSON_AddStringToObject(decision, "session", session);

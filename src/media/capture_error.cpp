@@ -25,6 +25,10 @@ CaptureError capture_error_from(const platform::Failure& failure) {
   if (failure.kind == Kind::access_denied || failure.kind == Kind::access_lost) {
     return {CaptureError::Kind::target_unavailable};
   }
+  if (failure == platform::Failure::belongs_to_wayland()) {
+    return CaptureError::failed(
+        "Wayland lets nobody share this screen. Sign out, and choose a desktop with X11 or Xorg where you sign in");
+  }
   return CaptureError::failed(fmt::format("Windows desktop capture failed (0x{:08X})", failure.code));
 }
 

@@ -93,10 +93,13 @@ TEST(CaptureWorker, StartsWithoutADisplayAndWaitsForIt) {
 TEST(CaptureWorker, SaysWhyItCannotStart) {
   const auto seat = seat_with_small_display();
   seat->with_script([](Script& script) {
-    script.stream_failure = platform::Failure{Failure::Kind::other, 0xA0570001};
+    script.stream_failure = Failure::belongs_to_wayland();
     script.is_interactive = false;
   });
-  EXPECT_EQ(start_failure(seat, small_display), "capture stopped: Windows desktop capture failed (0xA0570001)");
+  EXPECT_EQ(
+      start_failure(seat, small_display),
+      "capture stopped: Wayland lets nobody share this screen. Sign out, and choose a desktop with X11 or Xorg where "
+      "you sign in");
   EXPECT_EQ(start_failure(seat, {"gone", 0, 7, 0, 0, 2, 1}),
             "capture stopped: Windows desktop capture failed (0x887A0002)");
 }

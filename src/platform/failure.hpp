@@ -17,6 +17,9 @@ struct Failure {
   static Failure not_found() { return {Kind::not_found, 0x887A0002}; }
   static Failure timed_out() { return {Kind::timed_out, 0x887A0027}; }
 
+  /// The screen belongs to Wayland. Not a denied access: trying again would not help.
+  static Failure belongs_to_wayland() { return {Kind::other, 0xA0570001}; }
+
   /// From the `errno` of a system call.
   static Failure system_call(int error);
 

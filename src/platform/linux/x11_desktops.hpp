@@ -43,7 +43,4 @@ private:
   std::map<std::string, std::weak_ptr<X11Connection>> connections_;
 };
 
-/// Why a screen cannot be had inside Wayland. Not a denied access: trying again would not help.
-constexpr Failure screen_belongs_to_wayland{Failure::Kind::other, 0xA0570001};
-
 }  // namespace zelto::platform

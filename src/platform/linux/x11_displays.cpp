@@ -31,7 +31,7 @@ Result<std::vector<DisplayOutput>> monitors_of(const X11Connection& x) {
 Result<std::vector<DisplayOutput>> X11Displays::outputs() {
   const auto x = desktops_->connection();
   if (!x) return tl::unexpected(x.error());
-  if ((*x)->belongs_to_wayland()) return tl::unexpected(screen_belongs_to_wayland);
+  if ((*x)->belongs_to_wayland()) return tl::unexpected(Failure::belongs_to_wayland());
   return monitors_of(**x);
 }
 

@@ -75,7 +75,7 @@ private:
 Result<std::string> X11Screen::reachable_desktop() {
   const auto x = desktops_->connection();
   if (!x) return tl::unexpected(x.error());
-  if ((*x)->belongs_to_wayland()) return tl::unexpected(screen_belongs_to_wayland);
+  if ((*x)->belongs_to_wayland()) return tl::unexpected(Failure::belongs_to_wayland());
   std::string desktop = desktops_->thread_desktop();
   if (!desktops_->check_active(desktop)) return tl::unexpected(Failure::access_denied());
   return desktop;
