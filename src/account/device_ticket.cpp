@@ -1,7 +1,5 @@
 #include "account/device_ticket.hpp"
 
-#include <cstdlib>
-
 #include "backend/service_config.hpp"
 #include "base/session_error.hpp"
 #include "net/http_status.hpp"
@@ -41,7 +39,8 @@ net::HttpRequest delegated_request(const net::Url& authority, const wire::Ticket
   return request;
 }
 
-async::Awaitable<SecretText> ask_authority(net::HttpRequest request) {
+/// Also leaves the time that came with the answer, even if that is a refusal.
+async::Awaitable<SecretText> ask_authority(net::HttpRequest request, std::optional<std::uint64_t>& date) {
   const net::HttpClient client({.time_limit = std::chrono::seconds(20)});
   request.largest_answer = 8192;
   constexpr const char* busy = "The device identity authority is temporarily unavailable";
@@ -51,7 +50,7 @@ async::Awaitable<SecretText> ask_authority(net::HttpRequest request) {
     throw final_session_error("The device identity authority is unavailable");
   }
   if (net::is_passing(answer->status())) throw session_error_from_message(busy);
-  if (answer->date()) note_service_time(*answer->date());  // also with a refusal: of a proof from another time
+  date = answer->date();
   require(answer->is_success(), "The identity authority did not authorize this account and device");
   auto body = co_await answer->body();
   require(body || body.error() != net::HttpFailure::too_large, "Device authorization response exceeds its limit");
@@ -60,8 +59,9 @@ async::Awaitable<SecretText> ask_authority(net::HttpRequest request) {
 }
 
 async::Awaitable<DeviceTicket> obtain_ticket(std::shared_ptr<IdentityCell> identity, DeviceBinding binding,
-                                             std::optional<AccountAuthorization> authorization) {
-  const async::Clock clock;
+                                             std::optional<AccountAuthorization> authorization, std::uint64_t now,
+                                             std::optional<std::uint64_t>& date) {
+  require(now != 0, "System clock is unavailable");
   const backend::ServiceConfig config = backend::built_in_service_config();
   const auto authority = require(net::Url::parse(config.authority_url), "Invalid identity authority configuration");
   const TicketRequest request{
@@ -70,18 +70,21 @@ async::Awaitable<DeviceTicket> obtain_ticket(std::shared_ptr<IdentityCell> ident
       .public_key = current_device_identity(*identity).public_key(),
       .staff = binding.staff,
       .latest_expiry = authorization ? std::optional(authorization->identity.expires_at) : std::nullopt};
-  const std::uint64_t now = account_unix_time_now(clock);
   const SecretText body = co_await ask_authority(
       authorization ? delegated_request(authority, sign_device_delegation_request(*identity, request.challenge, now),
                                         authorization->access_token)
                     : startup_request(authority, sign_unattended_startup_proof(*identity, request.challenge, now),
-                                      request.public_key));
+                                      request.public_key),
+      date);
 
   auto ticket =
       require(backend::try_decode(backend::decode_device_ticket, body.bytes()), "Invalid signed device authorization");
-  require(wire::verify_device_ticket(ticket, backend::authority_public_keys(config), account_unix_time_now(clock)),
+  // One that has just come tells by its signature what time it is.
+  const std::uint64_t issued_at = date ? ticket.issued_at : unix_time_now();
+  require(wire::verify_device_ticket(ticket, backend::authority_public_keys(config), issued_at),
           "The device authority signature or lifetime is invalid");
   require(request.is_answered_by(ticket), "The signed device identity does not match this account and enrollment");
+  if (date) note_service_time(issued_at);
   co_return ticket;
 }
 
@@ -89,16 +92,18 @@ async::Awaitable<DeviceTicket> obtain_ticket(std::shared_ptr<IdentityCell> ident
 
 async::Awaitable<DeviceTicket> request_device_ticket(std::shared_ptr<IdentityCell> identity, DeviceBinding binding,
                                                      std::optional<AccountAuthorization> authorization) {
+  std::uint64_t now = service_seconds();
   for (bool is_first = true;; is_first = false) {
-    const auto asked_at = static_cast<std::int64_t>(service_seconds());
+    std::optional<std::uint64_t> date;
     try {
-      co_return co_await obtain_ticket(identity, binding, authorization);
+      co_return co_await obtain_ticket(identity, binding, authorization, now, date);
     } catch (const SessionError&) {
       throw;
     } catch (const EngineError& failure) {
-      // The authority may have told that the clock is wrong, or the computer has slept: the proof was of another time.
-      const bool is_other_time = std::abs(static_cast<std::int64_t>(service_seconds()) - asked_at) > 10;
-      if (!is_first || !is_other_time) throw final_session_error(failure.what());
+      // The clock may be wrong, or the computer has slept: the proof was of another time. What came with a refusal
+      // counts for this one question only, since whatever stands between may tell a time of its own.
+      const std::uint64_t then = std::exchange(now, date.value_or(service_seconds()));
+      if (!is_first || is_about_same_time(then, now)) throw final_session_error(failure.what());
     }
   }
 }

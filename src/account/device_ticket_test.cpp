@@ -110,6 +110,9 @@ TEST_F(Tickets, are_got_by_a_computer_whose_clock_is_wrong) {
   constexpr int year = 365 * 24 * 60 * 60;
   for (const int difference : {-year, -3600, -60, 60, 3600, year}) {
     seconds_fast = difference;
+    sign_in("max@example.com");
+    EXPECT_EQ(told(), "authenticated: Zelto account verified") << difference;
+    run(sign_out(account_));
     EXPECT_EQ(ask(std::nullopt), "version 2") << difference << ", where nobody signs in who would try again";
     EXPECT_EQ(ask(max_), "version 1") << difference;
   }
@@ -119,6 +122,21 @@ TEST_F(Tickets, are_got_by_a_computer_whose_clock_is_wrong) {
   seconds_fast = -1800;
   EXPECT_GE(service_seconds() + 10, now - 1800) << "but time does not go back";
   seconds_fast = 0;
+}
+
+TEST_F(Tickets, are_got_also_where_a_proxy_tells_a_wrong_time) {
+  constexpr int year = 365 * 24 * 60 * 60;
+  for (const int difference : {-year, -3600, -60, 60, 3600, year}) {
+    services_.control("fault", json::object({{"fast", difference}, {"times", 1000}}));
+    sign_in("max@example.com");
+    EXPECT_EQ(told(), "authenticated: Zelto account verified") << difference;
+    EXPECT_EQ(ask(key_of("Back office"), binding_, max_), denied) << "which proves no other time";
+    for (const auto& authorization : {std::optional(max_), std::optional<AccountAuthorization>()}) {
+      EXPECT_EQ(ask(authorization), authorization ? "version 1" : "version 2") << difference;
+    }
+    run(sign_out(account_));
+    services_.control("mend");
+  }
 }
 
 TEST_F(Tickets, tell_the_time_only_as_they_come) {

@@ -3,6 +3,7 @@
 #include <fmt/format.h>
 
 #include "backend/service_config.hpp"
+#include "backend/staff_identity.hpp"
 #include "base/text.hpp"
 
 namespace zelto::account {
@@ -44,8 +45,8 @@ std::shared_ptr<const IdentityService> identity_service_settings() {
                                                  std::move(config.sso_domain));
 }
 
-async::Awaitable<SecretText> ask_identity_service(const IdentityService& service, backend::BackendRequest request) {
-  const bool is_posted = request.body.has_value();
+async::Awaitable<SecretText> ask_identity_service(const IdentityService& service, backend::BackendRequest request,
+                                                  std::optional<std::uint64_t>* date) {
   auto answer = co_await send_to_backend(service.identity, std::move(request));
   if (!answer) {
     const bool was_sent = answer.error() != HttpFailure::unsendable;
@@ -55,8 +56,7 @@ async::Awaitable<SecretText> ask_identity_service(const IdentityService& service
     const Cause cause = co_await is_refusal(*answer) ? Cause::refused : Cause::passing;
     throw EngineError(fmt::format("Identity request was denied (HTTP {})", answer->status()), cause);
   }
-  // A proxy's page tells its own time, and an answer that it kept an old one.
-  if (is_posted && answer->date()) note_service_time(*answer->date());
+  if (date != nullptr) *date = answer->date();
   auto body = co_await answer->body();
   if (!body) {
     const bool is_complete = body.error() == HttpFailure::too_large;
@@ -66,8 +66,13 @@ async::Awaitable<SecretText> ask_identity_service(const IdentityService& service
 }
 
 async::Awaitable<backend::Tokens> request_tokens(const IdentityService& service, backend::BackendRequest request) {
-  auto tokens = co_await identity_request(service, std::move(request), backend::decode_token_response);
+  std::optional<std::uint64_t> date;
+  const SecretText body = co_await ask_identity_service(service, std::move(request), &date);
+  auto tokens = require(backend::try_decode(backend::decode_token_response, body.bytes()), invalid_response);
   require(session_credentials_plausible(tokens), "Identity service returned invalid session credentials");
+  // Whatever stands between may tell a time of its own. That of the service fits the token.
+  const auto claims = backend::read_access_token(tokens.access_token, 0);
+  if (date && claims && is_about_same_time(*date + tokens.expires_in, claims->exp)) note_service_time(*date);
   co_return tokens;
 }
 

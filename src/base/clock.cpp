@@ -3,7 +3,6 @@
 #include <fmt/format.h>
 
 #include <atomic>
-#include <cstdlib>
 #include <ctime>
 
 #include "base/error.hpp"
@@ -17,10 +16,6 @@ std::atomic<std::int64_t> services_at_boot = 0, own_at_boot = 0;
 
 std::int64_t boot_seconds() {
   return std::chrono::floor<std::chrono::seconds>(BootClock::now().time_since_epoch()).count();
-}
-
-bool is_about_same(std::int64_t one, std::int64_t other) {
-  return std::abs(one - other) <= 10;
 }
 
 }  // namespace
@@ -49,8 +44,8 @@ std::uint64_t service_seconds() {
   // Whoever has put the clock forward since has set it right. So does a virtual machine that was paused, and its boot
   // clock stays behind. Putting it back makes it no earlier than the services have told.
   const std::int64_t here = static_cast<std::int64_t>(own), told = at_boot + boot;
-  const bool was_set = !is_about_same(here - boot, own_at_boot);
-  return is_about_same(here, told) || (was_set && here > told) ? own : static_cast<std::uint64_t>(told);
+  const bool was_set = !is_about_same_time(here - boot, own_at_boot);
+  return is_about_same_time(here, told) || (was_set && here > told) ? own : static_cast<std::uint64_t>(told);
 }
 
 void note_service_time(std::uint64_t unix_seconds) {

@@ -30,8 +30,14 @@ std::uint64_t unix_seconds();
 /// right while a session lasts: where theirs differs, the time counts that the services told.
 std::uint64_t service_seconds();
 
-/// Whoever issues tickets or tokens has just told the time. Nobody else is asked: it decides how long they hold.
+/// Whoever issues tickets or tokens has just told the time by one of them. Nobody else is asked: it decides how long
+/// they hold.
 void note_service_time(std::uint64_t unix_seconds);
+
+/// Whether two clocks show the same, but for what answers take on their way.
+constexpr bool is_about_same_time(std::int64_t one, std::int64_t other) {
+  return one - other <= 10 && other - one <= 10;
+}
 
 /// `service_seconds` for what must not be decided without a clock: one that stands before 1970 ends the operation.
 std::uint64_t unix_time_now();

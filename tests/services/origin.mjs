@@ -154,9 +154,10 @@ function alter(text, which) {
 }
 
 /// A fault may hold: `delay` (milliseconds), `status`, `body` (a text in place of the answer), `alter` (which of its
-/// numbers gets another last bit), `size` (blanks make the body that long), `unannounced` (no Content-Length), `silent`
-/// (no answer at all), and `deliver` (only so many bytes of the body come). After the last two the connection stays
-/// open, or breaks with `cut`. With `leave` the service ends the connection after the answer, without having said so.
+/// numbers gets another last bit), `size` (blanks make the body that long), `unannounced` (no Content-Length), `fast` (by
+/// so many seconds the time is wrong that it tells), `silent` (no answer at all), and `deliver` (only so many bytes of
+/// the body come). After the last two the connection stays open, or breaks with `cut`. With `leave` the service ends the
+/// connection after the answer, without having said so.
 function send(response, status, value, fault = {}) {
   if (fault.silent) return void (fault.cut && response.destroy());
   const encoding = Buffer.isBuffer(value) ? 'latin1' : 'utf8';
@@ -165,6 +166,7 @@ function send(response, status, value, fault = {}) {
   const body = Buffer.from(altered.padEnd(fault.size ?? 0), encoding);
   const headers = { 'Content-Type': 'application/json' };
   if (!fault.unannounced) headers['Content-Length'] = body.length;
+  if (fault.fast) headers.Date = new Date(Date.now() + fault.fast * 1000).toUTCString();
   if (fault.status >= 300 && fault.status < 400) headers.Location = '/auth/v1/settings';
   if (value instanceof Redirect) [status, headers.Location] = [302, value.location];
   response.writeHead(fault.status ?? status, headers);
