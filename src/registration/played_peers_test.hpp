@@ -97,6 +97,7 @@ private:
   static async::Awaitable<session::Ending> carry(const Start& start, Failures failures) {
     co_await meet(start);
     if (start->replaced) start->replaced->stop.raise();
+    start->flags.shown.raise();
     co_await update_running_session(start->core, start->generation, start->session->facts.peer_id,
                                     [](const session::SessionPlace& session) {
                                       session.view.phase = session::Phase::active;

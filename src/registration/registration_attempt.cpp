@@ -91,7 +91,7 @@ async::Awaitable<SessionError> run_registration_attempt(const Registration& regi
   if (state && state->ready_at) {
     failure.connected_for = state->now().instant - *state->ready_at;
     for (const PeerSessionRecord& colleague : state->colleague_sessions) {
-      line.lost_colleagues[colleague.peer_connection_id] = state->now().instant;
+      line.sent_away.note_lost(colleague.peer_connection_id, state->now().instant);
     }
   }
   co_return failure;

@@ -25,6 +25,7 @@ async::Awaitable<> log_in(RegistrationState& state) {
   platform::append_log_line("signaling", fmt::format("registered device_id={}", state.device.enrollment.connection_id));
   state.ready_at = state.authorization_renewed_at = state.renewal_attempted_at = state.now().instant;
   state.pinged_at = BootClock::now();
+  state.line.sent_away.note_new_line(*state.ready_at);
   state.authorization_expires_at = state.device.ticket.expires_at;
 }
 
@@ -56,8 +57,6 @@ async::Awaitable<> resume_sessions(RegistrationState& state) {
 }
 
 async::Awaitable<> handle_command(RegistrationState& state, session::RegistrationCommand command) {
-  const auto* const end = std::get_if<session::command::RemoveColleague>(&command);
-  if (end != nullptr) state.line.send_away(*end, state.now().instant);
   if (co_await handle_held_command(state, command)) co_return;
   co_await std::visit([&](auto& any) { return handle(state, std::move(any)); }, command);
 }

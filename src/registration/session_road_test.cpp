@@ -426,6 +426,18 @@ TEST_F(SessionRoad, a_viewer_that_was_sent_away_stays_away_also_when_the_line_ha
   EXPECT_EQ(viewer.peers->launched, 1);
 }
 
+TEST_F(SessionRoad, a_viewer_that_does_not_come_back_by_itself_may_come_with_a_password_at_once) {
+  begin();
+  control("connection_open", R"({"open":false})");
+  control("cut", R"({"host":200000001})");
+  EXPECT_TRUE(eventually([&] { return host.status().reconnecting; }));
+  host.close(*host.status().session);
+  expect(viewer, "ready");
+  control("connection_open", R"({"open":true})");
+  expect(host, "ready");
+  begin_with_password();
+}
+
 TEST_F(SessionRoad, a_viewer_that_was_sent_away_while_it_came_back_stays_away) {
   begin_return();
   host.close(*host.status().session);
@@ -439,6 +451,20 @@ TEST_F(SessionRoad, a_viewer_that_was_sent_away_while_it_and_the_service_came_ba
   control("cut", R"({"host":200000001})");
   EXPECT_TRUE(eventually([&] { return host.status().reconnecting; }));
   host.close(*host.status().session);
+  control("connection_open", R"({"open":true})");
+  expect_resignation();
+  expect(host, "ready");
+}
+
+TEST_F(SessionRoad, a_viewer_that_was_sent_away_as_the_line_broke_stays_away_also_when_it_hears_that_late) {
+  begin_unattended();
+  control("connection_open", R"({"open":false})");
+  control("cut", R"({"host":200000001})");
+  EXPECT_TRUE(eventually([&] { return host.status().reconnecting; }));
+  host.close(*host.status().session);
+  for (const char* type : {"closed", "consent"}) {
+    control("connection_fault", fmt::format(R"({{"type":"{}","delay":1500,"times":2}})", type));
+  }
   control("connection_open", R"({"open":true})");
   expect_resignation();
   expect(host, "ready");
@@ -756,12 +782,12 @@ protected:
   }
 
   /// Lets the time run until the colleague asks no more, and has not come back.
-  void expect_colleague_to_stay_away() {
+  void expect_colleague_to_stay_away(int launched = 1) {
     EXPECT_TRUE(eventually([&] {
       for (Computer* computer : {&host, &viewer, &colleague}) hurry(*computer);
       return colleague.phases() == "ready" || colleague.status().reconnect_failed;
     })) << colleague.phases();
-    EXPECT_EQ(colleague.peers->launched, 1);
+    EXPECT_EQ(colleague.peers->launched, launched);
   }
 
   std::string colleagues() {
@@ -873,6 +899,15 @@ TEST_F(Colleagues, are_sent_away_with_the_technician_also_when_their_line_has_br
   expect_colleague_to_stay_away();
 }
 
+TEST_F(Colleagues, are_sent_away_with_the_technician_also_before_they_see_the_screen_again) {
+  look_after_together();
+  control("connection_fault", R"({"type":"signal","withhold":true,"times":2})");
+  colleague.peers->break_connections();
+  EXPECT_TRUE(eventually([&] { return colleague.peers->launched == 2 && host.peers->launched == 3; }));
+  host.close(*host.status().session);
+  expect_colleague_to_stay_away(2);
+}
+
 TEST_F(Colleagues, who_were_sent_away_after_they_came_back_may_come_again) {
   look_after_together();
   control("cut", R"({"host":200000001})");
@@ -880,6 +915,7 @@ TEST_F(Colleagues, who_were_sent_away_after_they_came_back_may_come_again) {
     hurry(colleague);
     return colleague.peers->launched == 2 && colleague.phases() == "active: active" && colleagues() == "active ";
   })) << colleague.phases();
+  std::this_thread::sleep_for(100ms);  // it sees the screen
   host.close(*host.status().session);
   for (Computer* computer : {&host, &viewer, &colleague}) expect(*computer, "ready");
   colleague.request(front_desk, {}, true);

@@ -123,7 +123,7 @@ private:
     const session::Moment now = session::moment_of(clock());
     const bool is_kept = was_connected ? is_undisturbed : now.instant - line_->kept_since < 30s;
     const bool may_go_on = is_kept && line_->permit.is_current(now);
-    if (was_connected || !may_go_on) line_->keep_usable_sessions(now);
+    if (was_connected || !may_go_on) line_->keep_usable_sessions(now.instant);
     if (may_go_on && !line_->is_empty()) return;
     auto ended = std::move(line_->ended_sessions);
     auto sent_away = std::move(line_->sent_away);
@@ -185,20 +185,10 @@ private:
     for (const auto& failure : {media, files}) {
       if (failure) log(failure->what());
     }
-    // Whose connection ended by itself was not sent away by somebody here.
-    std::vector<wire::LinkId> ended;
-    bool has_wish = false;
     while (const auto command = commands_.try_take().value_or(std::nullopt)) {
-      if (const auto* wish = std::get_if<session::command::RemoveColleague>(&*command)) {
-        has_wish = true;
-        line_->send_away(*wish, clock().now());
-      }
-      const auto* end = std::get_if<session::command::PeerEnded>(&*command);
-      if (end != nullptr && end->ending.cause != session::Ending::Cause::told) ended.push_back(end->session);
+      const auto* const end = std::get_if<session::command::RemoveColleague>(&*command);
+      if (end != nullptr) line_->send_away(*end, clock().now());
     }
-    if (has_wish) co_return;
-    std::erase_if(line_->sent_away,
-                  [&](const auto& one) { return std::ranges::find(ended, one.session) != ended.end(); });
   }
 
   async::Awaitable<bool> update(std::function<void(EngineSharedState&)> change) {

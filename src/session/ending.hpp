@@ -15,6 +15,7 @@ struct ConnectionFlags {
   async::Cell<bool> hold_end{false};  // while set, another connection takes over
   async::StopFlag done;               // nothing of the connection is left
   async::StopFlag broken;             // nothing comes by it any more
+  async::StopFlag shown;              // the viewer sees the screen
 
   bool may_carry() const { return !stop.is_raised() && !done.is_raised(); }
 };

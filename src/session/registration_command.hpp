@@ -69,7 +69,7 @@ struct Decide {
 /// Ends the session or colleague connection with this id.
 struct RemoveColleague {
   Uuid session;
-  std::optional<std::uint32_t> unseen_by = {};  // the viewer that nobody had to let in, and that has seen nothing yet
+  std::optional<std::uint32_t> viewer = {};  // whom somebody here sends away, if that one came without a question
 };
 
 /// Asks again for a session whose host went away.

@@ -100,6 +100,21 @@ TEST_F(StopSession, stops_here_first_and_tells_the_registration) {
   EXPECT_EQ(failure_of([&] { stop_main_accepted_session(shared_, entry().id); }), "This session has already closed");
 }
 
+TEST_F(StopSession, sends_a_viewer_away_once_who_came_without_a_question) {
+  auto [commands, receiver] = async::make_queue<RegistrationCommand>(1);
+  shared_.commands = commands;
+  shared_.status.peer = 2;
+  const auto sent_away = [&] {
+    stop_main_accepted_session(shared_, main_);
+    return std::get<command::RemoveColleague>(receiver.try_take()->value()).viewer;
+  };
+  EXPECT_EQ(sent_away(), std::nullopt);
+  shared_.status.phase = Phase::active;
+  shared_.status.unattended_session = true;
+  EXPECT_EQ(sent_away(), 2u);
+  EXPECT_EQ(sent_away(), std::nullopt) << "it may have heard that, and ask anew";
+}
+
 TEST_F(StopSession, stops_here_also_when_nobody_can_be_told) {
   EXPECT_EQ(failure_of([&] { stop_session_entry(shared_, entry().id); }),
             "Sharing stopped locally; the connection service is disconnected");

@@ -171,6 +171,7 @@ async::Awaitable<> run_host_side(std::shared_ptr<PeerLink> link) {
   feed->set_control(connection.control);
   co_await apply_permissions(connection);
 
+  link->start.flags.shown.raise();
   if (!link->facts().is_colleague) {
     co_await show_active(connection, connection.grant.control
                                          ? "Sharing selected source · H264 · encrypted keyboard and mouse enabled"

@@ -22,9 +22,6 @@ using session::Phase;
 using session::SessionEntry;
 using wire::CloseReason;
 
-/// So long a viewer waits for the word that somebody has sent it away.
-constexpr Duration patience_with_service = 5s;
-
 /// Whether the session may come back without a person there who agrees.
 bool can_come_back(const RegistrationState& state, const PeerSessionRecord& record) {
   const bool was_sent_away = record.renewal_closed_at && state.now().instant - *record.renewal_closed_at < 10s;
@@ -56,7 +53,7 @@ std::optional<Duration> time_for_other_side(const PeerSessionRecord& record, ses
 
 async::Awaitable<> colleague_has_left(RegistrationState& state, PeerSessionRecord record, session::Ending ending) {
   if (ending.cause != session::Ending::Cause::told) {
-    state.line.lost_colleagues[record.peer_connection_id] = state.now().instant;
+    state.line.sent_away.note_lost(record.peer_connection_id, state.now().instant);
   }
   if (const auto patience = time_for_other_side(record, ending.cause, false)) {
     state.line.ended_sessions.push_back({record.session_id(), record.peer_id, state.now().instant + *patience});
@@ -142,8 +139,6 @@ async::Awaitable<> handle(RegistrationState& state, command::PeerEnded command) 
   const bool comes_back = !was_told && can_come_back(state, *record);
   if (const auto patience = time_for_other_side(*record, command.ending.cause, comes_back)) {
     state.line.ended_sessions.push_back({command.session, record->peer_id, state.now().instant + *patience});
-  } else if (was_told && !state.line.has_run_out(*record, state.now())) {
-    co_await end_by_person(state, *record);
   } else {
     co_await stop_session(state, *record);
   }
@@ -167,13 +162,7 @@ async::Awaitable<> close_ended_sessions(RegistrationState& state) {
 
 async::Awaitable<> handle(RegistrationState& state, server::Closed message) {
   const LinkId& session = message.session;
-  // On a line that has been dead meanwhile it may be the word of the viewer.
-  for (auto& one : state.line.sent_away) {
-    one.may_ask_again |= one.session == session && state.now().instant - one.since >= patience_with_service;
-  }
-  std::erase_if(state.line.sent_away, [&](const auto& one) {
-    return one.session == session && !one.may_ask_again && state.ready_at && one.since >= *state.ready_at;
-  });
+  state.line.sent_away.note_told(session, state.now().instant);
   PeerSessionRecord* record = state.line.find_connection(session);
   // Whoever has just ended the session here wants no other one.
   const bool can_switch = record != nullptr && record->peer_ticket && !record->is_stopped();

@@ -115,11 +115,16 @@ async::Awaitable<> handle(RegistrationState& state, command::SwitchSides command
 }
 
 async::Awaitable<> handle(RegistrationState& state, command::RemoveColleague command) {
+  const BootInstant now = state.now().instant;
+  state.line.send_away(command, now);
+  for (const PeerSessionRecord& colleague : state.colleague_sessions) {
+    const bool goes_too = command.viewer && colleague.joined == command.session;
+    if (!goes_too && colleague.session_id() != command.session) continue;
+    state.line.sent_away.add(colleague.peer_connection_id, colleague.farewell(), now);
+  }
   co_await stop_asking(state, command.session);
   if (PeerSessionRecord* record = state.line.find_session_by_connection(command.session)) {
-    co_await end_by_person(state, *record);
-  } else if (const PeerSessionRecord* colleague = state.find_connection(LinkId(command.session))) {
-    state.line.send_away(*colleague, state.now().instant);
+    co_await stop_session(state, *record);
   }
   co_await end_colleague(state, command.session);
 }

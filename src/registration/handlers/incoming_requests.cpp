@@ -51,16 +51,6 @@ async::Awaitable<std::optional<Visit>> allow_visit(RegistrationState& state) {
   co_return first ? std::optional(Visit{admission, {*first, true}}) : std::nullopt;
 }
 
-/// Whether somebody here has sent this viewer away just before the line to the service was lost, perhaps with the word
-/// of it, or while there was none. The viewer asks again for a minute then.
-bool is_unwelcome(RegistrationState& state, std::uint32_t viewer) {
-  const BootInstant now = state.now().instant;
-  std::erase_if(state.line.sent_away, [now](const auto& one) { return now - one.since > std::chrono::minutes(2); });
-  return std::ranges::any_of(state.line.sent_away, [&](const auto& one) {
-    return one.viewer == viewer && (one.may_ask_again || (state.ready_at && one.since < *state.ready_at));
-  });
-}
-
 /// Whether this computer takes such requests at all.
 bool takes_request(const RegistrationState& state, bool is_unattended) {
   const bool is_support_host = std::holds_alternative<mode::SupportHost>(state.registration.mode);
@@ -208,7 +198,9 @@ async::Awaitable<> handle_side_switch(RegistrationState& state, server::Consent 
 async::Awaitable<> handle(RegistrationState& state, server::Consent request) {
   // Said twice, or late: an answer would end the session that it began.
   if (state.knows_session(request.session)) return ignore();
-  if (request.unattended && is_unwelcome(state, request.requester_connection)) return decline(state, request.session);
+  if (request.unattended && state.line.sent_away.includes(request.requester_connection, state.now().instant)) {
+    return decline(state, request.session);
+  }
   if (request.joining) return handle_joining_colleague(state, std::move(request));
   if (request.switched) return handle_side_switch(state, std::move(request));
   if (state.line.main_session) return handle_second_viewer(state, std::move(request));

@@ -54,10 +54,9 @@ async::Awaitable<> let_go(RegistrationState& state, LinkId session_id) {
 }
 
 /// The service can't be told yet. Perhaps it does not know the session any more, and its viewer already asks again.
-async::Awaitable<> end_later(RegistrationState& state, LinkId session_id) {
-  PeerSessionRecord& record = *state.line.find_connection(session_id);
-  state.line.send_away(record, state.line.kept_since);
-  record.request_peer_stop();
+async::Awaitable<> end_later(RegistrationState& state, LinkId session_id, const command::RemoveColleague& end) {
+  state.line.send_away(end, state.line.kept_since);
+  state.line.find_connection(session_id)->request_peer_stop();
   state.ended_while_held.push_back(*find_resumption(state.resumed_sessions, session_id));
   co_await state.update([](EngineSharedState& shared) { shared.status.message = "Ending the session…"; });
 }
@@ -70,8 +69,8 @@ async::Awaitable<bool> handle_held_command(RegistrationState& state, const sessi
   if (!held) co_return false;
   // The connection before has ended, as it should once the present one has taken over.
   if (std::holds_alternative<command::PeerEnded>(command) && *named != *held) co_return false;
-  if (std::holds_alternative<command::RemoveColleague>(command)) {
-    co_await end_later(state, *held);
+  if (const auto* end = std::get_if<command::RemoveColleague>(&command)) {
+    co_await end_later(state, *held, *end);
   } else if (const auto* ended = std::get_if<command::PeerEnded>(&command)) {
     const PeerSessionRecord& record = *state.line.find_connection(*held);
     if (record.is_host && ended->ending.cause == session::Ending::Cause::broken) {
@@ -98,8 +97,7 @@ async::Awaitable<> handle(RegistrationState& state, server::Resumed message) {
     const auto& waiting = state.line.ended_sessions;  // until they are due
     if (std::ranges::find(waiting, session, &SessionLine::EndedSession::session) != waiting.end()) co_return;
     co_await state.send(wire::client::Close{session});
-    // It is told now.
-    std::erase_if(state.line.sent_away, [&](const auto& one) { return one.session == session && !one.may_ask_again; });
+    state.line.sent_away.note_sent(session, state.now().instant);
     co_return co_await end_held_session(state, session, "Session ended");
   }
   if (confirmed == 0) co_return;

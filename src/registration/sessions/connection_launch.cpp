@@ -11,7 +11,7 @@ void begin_session(const RegistrationState& state, PeerSessionRecord& record) {
                                                                             .started = record.started_at},
                                                       state.line.permit, record.stop.flag());
   record.session->set_peer_expiry(record.peer_ticket->expires_at);
-  state.line.lost_colleagues.erase(record.peer_connection_id);
+  state.line.sent_away.note_return(record.peer_connection_id);
 }
 
 session::PeerSessionStart prepare_connection(RegistrationState& state, PeerSessionRecord& record,

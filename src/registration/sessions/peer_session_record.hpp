@@ -79,6 +79,12 @@ struct PeerSessionRecord {
   /// True for the first one who asks.
   bool request_peer_stop();
 
+  /// By whose end the service tells the viewer that it was sent away. Until it sees the screen, it takes that for a
+  /// failure.
+  std::optional<LinkId> farewell() const {
+    return previous_link || link.flags.shown.is_raised() ? std::optional(session_id()) : std::nullopt;
+  }
+
   void forget_renewal_attempt() {
     renewal_attempted_at.reset();
     renewal_attempts = 0;

@@ -10,15 +10,6 @@ async::Awaitable<> stop_session(RegistrationState& state, PeerSessionRecord& rec
   co_await state.send(wire::client::Close{record.session_id()});
 }
 
-async::Awaitable<> end_by_person(RegistrationState& state, PeerSessionRecord& record) {
-  const BootInstant now = state.now().instant;
-  state.line.send_away(record, now);
-  for (const PeerSessionRecord& colleague : state.colleague_sessions) {
-    if (record.is_host && colleague.joined == record.peer_id) state.line.send_away(colleague, now);
-  }
-  co_await stop_session(state, record);
-}
-
 async::Awaitable<> close_unwanted(RegistrationState& state, Uuid session) {
   const BootInstant now = state.now().instant;
   state.recent_session_ids.remember(session, now);
@@ -50,11 +41,7 @@ async::Awaitable<> forget_session(RegistrationState& state, LinkId session_id, s
   if (!record->is_host) {
     co_return co_await fail_outgoing_session(state.registration, record->peer_id, std::move(message));
   }
-  co_await state.update([&](session::EngineSharedState& shared) {
-    // The person has just ended it, too. When that word comes there is nothing left to end, but its viewer asks again.
-    if (shared.status.phase == session::Phase::closing) state.line.send_away(*record, state.now().instant, true);
-    show_ready(shared.status, std::move(message));
-  });
+  co_await state.update([&](session::EngineSharedState& shared) { show_ready(shared.status, std::move(message)); });
 }
 
 async::Awaitable<> end_held_session(RegistrationState& state, LinkId session_id, std::string message) {

@@ -13,9 +13,6 @@ async::Awaitable<> close_unwanted(RegistrationState& state, Uuid session);
 /// Stops the session here, and tells the service unless it has been told.
 async::Awaitable<> stop_session(RegistrationState& state, PeerSessionRecord& record);
 
-/// The same when the person here wants it: then the viewer may not come back by itself.
-async::Awaitable<> end_by_person(RegistrationState& state, PeerSessionRecord& record);
-
 /// The same before its first connection, where the service may still wait for the person's answer.
 async::Awaitable<> withdraw_session(RegistrationState& state, PeerSessionRecord& record, bool is_question_open);
 

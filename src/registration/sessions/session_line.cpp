@@ -11,35 +11,23 @@ void SessionLine::extend_permit(std::uint64_t expires_at, BootInstant now) const
   permit.set(expires_at, now + std::chrono::seconds(899));
 }
 
-void SessionLine::send_away(const PeerSessionRecord& record, BootInstant now, bool looks_like_failure) {
-  if (!record.is_host || record.stop_requested) return;
-  const bool may_ask_again = looks_like_failure && record.admission != Admission::person;
-  sent_away.push_back({record.session_id(), record.peer_connection_id, now, may_ask_again});
-  if (record.is_colleague) return;
-  for (const auto& [colleague, since] : lost_colleagues) {
-    if (now - since < std::chrono::minutes(1)) sent_away.push_back({record.session_id(), colleague, now, true});
-  }
+void SessionLine::send_away(const session::command::RemoveColleague& end, BootInstant since) {
+  if (!end.viewer) return;
+  const bool has_failed = !main_session || main_session->peer_id != end.session;
+  sent_away.add(*end.viewer, has_failed ? std::nullopt : main_session->farewell(), since);
+  sent_away.add_returning(since);
 }
 
-void SessionLine::send_away(const session::command::RemoveColleague& end, BootInstant now) {
-  if (end.unseen_by) sent_away.push_back({LinkId(end.session), *end.unseen_by, now, true});
-}
-
-bool SessionLine::has_run_out(const PeerSessionRecord& record, const session::Moment& now) const {
-  return !permit.is_current(now) || (record.peer_ticket && now.unix_time >= record.peer_ticket->expires_at);
-}
-
-void SessionLine::keep_usable_sessions(const session::Moment& now) {
+void SessionLine::keep_usable_sessions(BootInstant now) {
   const auto is_over = [&](PeerSessionRecord& record) {
     if (keep_peer_session_if_usable(record)) return false;
-    if (record.is_stopped() && !has_run_out(record, now)) send_away(record, now.instant);
     const bool was_question = !record.consent_at;
-    if (was_question) ended_sessions.push_back({record.session_id(), record.peer_id, now.instant});
+    if (was_question) ended_sessions.push_back({record.session_id(), record.peer_id, now});
     return true;
   };
   if (main_session && is_over(*main_session)) main_session.reset();
   std::erase_if(further_sessions, is_over);
-  kept_since = now.instant;
+  kept_since = now;
 }
 
 std::vector<Uuid> SessionLine::session_ids() const {

@@ -6,6 +6,7 @@
 
 #include "base/secret.hpp"
 #include "registration/sessions/peer_session_record.hpp"
+#include "registration/sessions/sent_away.hpp"
 #include "session/session_permit.hpp"
 
 namespace zelto::registration {
@@ -42,38 +43,20 @@ struct SessionLine {
   };
   std::vector<EndedSession> ended_sessions;
 
-  /// Viewers that somebody here has sent away, until the service has told them.
-  struct SentAway {
-    LinkId session;
-    std::uint32_t viewer;
-    BootInstant since;
-    bool may_ask_again = false;  // by itself: it was told too late, or before it saw anything
-  };
-  std::vector<SentAway> sent_away;
+  SentAway sent_away;
   BootInstant kept_since;  // when the connection to the service was lost
-
-  /// Whose connections broke or went with that one, and when. They ask again for a minute, unless they are back.
-  std::map<std::uint32_t, BootInstant> lost_colleagues;
 
   bool is_empty() const { return !main_session && further_sessions.empty(); }
 
-  /// Somebody here ends a session that this computer hosts, so its viewer may not come back by itself. One that
-  /// takes the end for a failure asks once more, unless a person had to let it in.
-  void send_away(const PeerSessionRecord& record, BootInstant now, bool looks_like_failure = false);
-
-  /// Notes this word for the end whatever has become of the session since: until it sees the screen, a viewer takes the
-  /// end for a failure.
-  void send_away(const session::command::RemoveColleague& end, BootInstant now);
+  /// Somebody here ends a session that this computer hosts, so its viewer may not come back by itself. Only this word
+  /// says so: sessions end for many other reasons. It counts whatever has become of the session since.
+  void send_away(const session::command::RemoveColleague& end, BootInstant since);
 
   /// The computer's ticket holds until then, so its sessions may go on.
   void extend_permit(std::uint64_t expires_at, BootInstant now) const;
 
-  /// Whether the session ends because this computer's authorization or that of the viewer has run out, perhaps while
-  /// this computer slept. Then nobody here has sent the viewer away.
-  bool has_run_out(const PeerSessionRecord& record, const session::Moment& now) const;
-
   /// Ends what cannot go on without the service, which is told later of the questions that nobody will answer any more.
-  void keep_usable_sessions(const session::Moment& now);
+  void keep_usable_sessions(BootInstant now);
 
   std::vector<Uuid> session_ids() const;
 

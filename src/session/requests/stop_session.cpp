@@ -9,9 +9,8 @@ namespace {
 constexpr std::string_view already_closed = "This session has already closed";
 constexpr std::string_view stopping = "Stopping the session; video delivery revoked";
 
-void tell_other_side(const EngineSharedState& shared, const Uuid& id, std::optional<std::uint32_t> unseen_by = {}) {
-  post_registration_command(shared, command::RemoveColleague{id, unseen_by},
-                            "Sharing stopped locally; the connection service is disconnected",
+void tell_other_side(const EngineSharedState& shared, command::RemoveColleague end) {
+  post_registration_command(shared, std::move(end), "Sharing stopped locally; the connection service is disconnected",
                             "Sharing stopped locally; the connection service is busy");
 }
 
@@ -21,17 +20,27 @@ void stop_session_entry(EngineSharedState& shared, const Uuid& id) {
   SessionEntry* entry = find_session_entry(shared.sessions, id);
   require(entry != nullptr && !entry->ended, already_closed);
   close_session_entry(*entry, stopping);
-  tell_other_side(shared, entry->session.value_or(entry->id));
+  tell_other_side(shared, {entry->session.value_or(entry->id)});
+}
+
+command::RemoveColleague word_for_end(const EngineStatus& status) {
+  const bool is_first = status.phase != Phase::closing;  // the viewer may have heard it since
+  return {status.session.value(), status.unattended_session && is_first ? status.peer : std::nullopt};
 }
 
 void stop_main_accepted_session(EngineSharedState& shared, const Uuid& id) {
   require(shared.status.session == id, already_closed);
-  const bool is_unseen = shared.status.phase == Phase::negotiating && shared.status.unattended_session;
+  std::optional<EngineError> failure;
+  try {  // first, but the session stops whatever comes of it
+    tell_other_side(shared, word_for_end(shared.status));
+  } catch (const EngineError& error) {
+    failure = error;
+  }
   shared.link.close();
   shared.status.revoke_grants();
   shared.status.phase = Phase::closing;
   shared.status.message = stopping;
-  tell_other_side(shared, id, is_unseen ? shared.status.peer : std::nullopt);
+  if (failure) throw *failure;
 }
 
 async::Awaitable<> close_remote_session(const EngineCore& core, Uuid session) {

@@ -9,6 +9,10 @@ namespace zelto::session {
 /// A session of the list.
 void stop_session_entry(EngineSharedState& shared, const Uuid& id);
 
+/// The word for the end of the main session. It is sent before that is stopped: when the registration has heard of an
+/// end before, the session has failed.
+command::RemoveColleague word_for_end(const EngineStatus& status);
+
 /// The main session.
 void stop_main_accepted_session(EngineSharedState& shared, const Uuid& id);
 

@@ -4,6 +4,7 @@
 #include "base/error.hpp"
 #include "media/display_selection.hpp"
 #include "session/requests/post_command.hpp"
+#include "session/requests/stop_session.hpp"
 #include "session/requests/unattended_off.hpp"
 
 namespace zelto::session {
@@ -39,10 +40,10 @@ void turn_off(EngineSharedState& shared) {
   if (!std::exchange(status.unattended_display, std::nullopt)) return;
   status.unattended_enabled = false;
   if (status.unattended_session) {
+    // Its colleagues have to go at once, and not only when its connection has ended.
+    if (shared.commands && status.session) shared.commands.try_send(word_for_end(status));
     shared.link.close();
     status.phase = Phase::closing;
-    // Its colleagues have to go at once, and not only when its connection has ended.
-    if (shared.commands && status.session) shared.commands.try_send(command::RemoveColleague{*status.session});
   }
   const bool was_enabling = status.unattended_pending == UnattendedChange::enabling;
   status.unattended_pending.reset();
