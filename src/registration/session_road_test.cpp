@@ -899,6 +899,13 @@ TEST_F(Colleagues, are_sent_away_with_the_technician_also_when_their_line_has_br
   expect_colleague_to_stay_away();
 }
 
+TEST_F(Colleagues, are_sent_away_with_the_technician_also_when_their_line_breaks_just_then) {
+  look_after_together();
+  host.close(*host.status().session);
+  for (Computer* computer : {&host, &colleague}) computer->peers->break_connections();
+  expect_colleague_to_stay_away();
+}
+
 TEST_F(Colleagues, are_sent_away_with_the_technician_also_before_they_see_the_screen_again) {
   look_after_together();
   control("connection_fault", R"({"type":"signal","withhold":true,"times":2})");
@@ -920,6 +927,38 @@ TEST_F(Colleagues, who_were_sent_away_after_they_came_back_may_come_again) {
   for (Computer* computer : {&host, &viewer, &colleague}) expect(*computer, "ready");
   colleague.request(front_desk, {}, true);
   expect(colleague, "active: active");
+}
+
+TEST_F(Colleagues, are_sent_away_together_also_when_only_one_of_them_is_back) {
+  const std::pair<bool, Computer*> cases[] = {{false, &viewer}, {false, &colleague}, {true, &colleague}};
+  for (const auto& [has_network, first] : cases) {  // or only the service is away, and for too long
+    Computer& second = first == &viewer ? colleague : viewer;
+    look_after_together();
+    if (has_network) {
+      control("connection_open", R"({"open":false})");
+      control("cut", R"({"host":200000001})");
+      EXPECT_TRUE(eventually([&] { return host.status().reconnecting; }));
+      host.registration.core.account->clock.skip(31s);
+    } else {
+      control("fall_silent", R"({"host":200000001})");
+      for (Computer* computer : {&viewer, &colleague}) computer->peers->break_connections();
+    }
+    EXPECT_TRUE(eventually([&] { return viewer.status().reconnecting && colleague.status().reconnecting; }));
+    expect(host, has_network ? "connecting" : "ready");
+    control(has_network ? "connection_open" : "cut", R"({"host":200000001,"open":true})");
+    EXPECT_TRUE(eventually([&] {
+      for (Computer* computer : {&host, first}) hurry(*computer);
+      return host.phases() == "active" && first->phases() == "active: active" && !first->status().reconnecting;
+    })) << first->phases();
+    host.close(*host.status().session);
+    EXPECT_TRUE(eventually([&] {
+      for (Computer* computer : {&host, &viewer, &colleague}) hurry(*computer);
+      return second.phases() == "ready" || second.status().reconnect_failed;
+    })) << second.phases();
+    for (Computer* computer : {&host, &viewer, &colleague}) computer->registration.core.account->clock.skip(121s);
+    for (const auto& session : second.status().sessions) second.close(session.id);
+    for (Computer* computer : {&host, &viewer, &colleague}) expect(*computer, "ready");
+  }
 }
 
 TEST_F(Colleagues, come_back_when_only_the_computer_knows_that_the_line_broke) {

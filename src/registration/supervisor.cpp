@@ -123,8 +123,8 @@ private:
     const session::Moment now = session::moment_of(clock());
     const bool is_kept = was_connected ? is_undisturbed : now.instant - line_->kept_since < 30s;
     const bool may_go_on = is_kept && line_->permit.is_current(now);
-    if (was_connected || !may_go_on) line_->keep_usable_sessions(now.instant);
-    if (may_go_on && !line_->is_empty()) return;
+    if (was_connected || !may_go_on) line_->keep_usable_sessions(now.instant, may_go_on);
+    if (!line_->is_empty()) return;
     auto ended = std::move(line_->ended_sessions);
     auto sent_away = std::move(line_->sent_away);
     line_ = std::make_unique<SessionLine>();

@@ -52,9 +52,6 @@ std::optional<Duration> time_for_other_side(const PeerSessionRecord& record, ses
 }
 
 async::Awaitable<> colleague_has_left(RegistrationState& state, PeerSessionRecord record, session::Ending ending) {
-  if (ending.cause != session::Ending::Cause::told) {
-    state.line.sent_away.note_lost(record.peer_connection_id, state.now().instant);
-  }
   if (const auto patience = time_for_other_side(record, ending.cause, false)) {
     state.line.ended_sessions.push_back({record.session_id(), record.peer_id, state.now().instant + *patience});
   } else {
@@ -129,6 +126,10 @@ async::Awaitable<> handle(RegistrationState& state, command::PeerEnded command) 
   if (state.line.main_session) drop_previous_peer_link(*state.line.main_session, command.session);
   for (PeerSessionRecord& record : state.line.further_sessions) drop_previous_peer_link(record, command.session);
 
+  const PeerSessionRecord* const ended = state.find_connection(command.session);
+  if (ended != nullptr && ended->is_host && !was_told) {
+    state.line.sent_away.note_lost(ended->peer_connection_id, state.now().instant);
+  }
   if (auto colleague = state.take_colleague(command.session)) {
     co_return co_await colleague_has_left(state, std::move(*colleague), std::move(command.ending));
   }

@@ -23,6 +23,13 @@ void SentAway::note_told(const wire::LinkId& session, BootInstant now) {
   std::erase_if(viewers_, [&](const Viewer& one) { return one.told_by == session && one.since >= line_since_; });
 }
 
+void SentAway::note_lost(std::uint32_t viewer, BootInstant now) {
+  returning_[viewer] = now + 1min;
+  for (Viewer& one : viewers_) {
+    if (one.number == viewer) one.told_by.reset();
+  }
+}
+
 void SentAway::add_returning(BootInstant now) {
   std::erase_if(returning_, [now](const auto& one) { return now >= one.second; });
   for (const auto& [viewer, until] : returning_) add(viewer, std::nullopt, now);

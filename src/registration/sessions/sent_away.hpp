@@ -33,7 +33,7 @@ public:
   void note_told(const wire::LinkId& session, BootInstant now);
 
   /// The line of this viewer has broken, or went with that to the service. It comes back by itself.
-  void note_lost(std::uint32_t viewer, BootInstant now) { returning_[viewer] = now + std::chrono::minutes(1); }
+  void note_lost(std::uint32_t viewer, BootInstant now);
   void note_return(std::uint32_t viewer) { returning_.erase(viewer); }
 
   /// Whoever ends the session of one viewer also means those who are coming back to it.

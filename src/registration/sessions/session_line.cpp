@@ -18,9 +18,10 @@ void SessionLine::send_away(const session::command::RemoveColleague& end, BootIn
   sent_away.add_returning(since);
 }
 
-void SessionLine::keep_usable_sessions(BootInstant now) {
+void SessionLine::keep_usable_sessions(BootInstant now, bool may_go_on) {
   const auto is_over = [&](PeerSessionRecord& record) {
-    if (keep_peer_session_if_usable(record)) return false;
+    if (may_go_on && keep_peer_session_if_usable(record)) return false;
+    if (record.is_host) sent_away.note_lost(record.peer_connection_id, now);
     const bool was_question = !record.consent_at;
     if (was_question) ended_sessions.push_back({record.session_id(), record.peer_id, now});
     return true;

@@ -56,7 +56,7 @@ struct SessionLine {
   void extend_permit(std::uint64_t expires_at, BootInstant now) const;
 
   /// Ends what cannot go on without the service, which is told later of the questions that nobody will answer any more.
-  void keep_usable_sessions(BootInstant now);
+  void keep_usable_sessions(BootInstant now, bool may_go_on);
 
   std::vector<Uuid> session_ids() const;
 
