@@ -577,7 +577,10 @@ TEST_F(SessionRoad, a_viewer_comes_back_also_when_the_computer_has_missed_its_qu
     viewer.peers->break_connections();
     EXPECT_TRUE(eventually([&] { return viewer.status().reconnecting; }));
     expect(host, "ready");
-    std::this_thread::sleep_for(300ms);  // it asks again
+    for (const Duration time : {26s, 14s, 0s}) {  // it asks again, and the computer notices late that its line is dead
+      std::this_thread::sleep_for(300ms);
+      pass(time);
+    }
     control("cut", R"({"host":200000001})");
     expect_return();
     viewer.close(session);

@@ -120,9 +120,10 @@ RepeatStep next_step(const RegistrationState& state, const RegistrationState::Re
 }
 
 /// A computer whose line to the service was dead does not know the question. Nobody there thinks about this one, unless
-/// a person without an account is helped: that one is asked also when the viewer has a password.
+/// a person without an account is helped: that one is asked also when the viewer has a password. It may take a computer
+/// most of the minute to notice that its line is dead, so the last question comes after 50 seconds.
 async::Awaitable<> withdraw_lost_question(RegistrationState& state, const command::Request& request) {
-  const Duration patience = std::chrono::seconds(request.code ? 30 : 10);
+  const Duration patience = std::chrono::seconds(request.code ? 25 : 10);
   auto& sessions = state.line.further_sessions;
   const auto found = std::ranges::find_if(sessions, [&](const PeerSessionRecord& record) {
     return record.peer_connection_id == request.target && !record.consent_at &&
