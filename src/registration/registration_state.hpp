@@ -102,8 +102,8 @@ struct RegistrationState {
     throw session_error_from_message("Registration authorization expired; reconnecting");
   }
 
-  /// Whether the computer with this number went away and is being asked again.
-  bool is_asking_again(std::uint32_t connection) const;
+  /// Whether the computer of this entry of the list went away and is being asked again.
+  bool is_asking_again(const Uuid& entry) const;
 
   /// Whether the service still has to take up again the session with this connection.
   bool is_held(const LinkId& session_id) const;

@@ -34,7 +34,6 @@ bool can_come_back(const RegistrationState& state, const PeerSessionRecord& reco
 /// Asks for the session again, or ends it with the sentence.
 async::Awaitable<> ask_again_or_end(RegistrationState& state, LinkId session_id, std::string message) {
   const auto record = state.take_session(session_id);
-  if (state.is_asking_again(record->peer_connection_id)) co_return;  // this was one attempt of several
   if (co_await queue_ask_again(state, record->peer_id)) co_return;
   co_await fail_outgoing_session(state.registration, record->peer_id, std::move(message));
 }

@@ -77,6 +77,9 @@ TEST_F(Closing, means_what_the_reason_and_the_session_say) {
       state.ask_again_since[front_desk] = state.now().instant - time;
     };
   };
+  const auto beside_an_older_question = [&](Record&) {
+    state.ask_again_queue.push_back({{.entry = Uuid::random(), .target = front_desk}, state.now().instant, {}});
+  };
   const auto not_shown_yet = [&](Record&) { show(Phase::negotiating); };
   const struct {
     const char* name;
@@ -96,6 +99,8 @@ TEST_F(Closing, means_what_the_reason_and_the_session_say) {
       {"the picture, too, of a session that was joined", false,
        both(unattended, both(without_picture, beside_colleague)), CloseReason::disconnected,
        "Session closed: Disconnected"},
+      {"the picture, too, while the session before is still asked for", false,
+       both(unattended, both(without_picture, beside_an_older_question)), CloseReason::disconnected, asks_again},
       {"the picture, and then the host says so", false, both(unattended, without_picture), CloseReason::requested,
        asks_again},
       {"ended by the host's person", false, unattended, CloseReason::requested, "Session closed: Requested"},

@@ -76,7 +76,7 @@ async::Awaitable<> ask_person_instead(RegistrationState& state, PendingRequest r
 }
 
 async::Awaitable<> refuse_request(RegistrationState& state, PendingRequest request, ServiceErrorCode code) {
-  const bool is_asked_again = state.is_asking_again(request.target);
+  const bool is_asked_again = state.is_asking_again(request.entry);
   const bool may_ask_person = request.unattended && !request.joins && !request.cancelled && !is_asked_again;
   if (code == ServiceErrorCode::unavailable && may_ask_person) {
     co_return co_await ask_person_instead(state, std::move(request));

@@ -63,7 +63,7 @@ void show_waiting_request(EngineSharedState& shared, const command::Request& req
 
 async::Awaitable<> send_request(RegistrationState& state, command::Request request, std::optional<PublicKey> key) {
   if (!key) {
-    if (state.is_asking_again(request.target)) {  // this was one attempt of several
+    if (state.is_asking_again(request.entry)) {  // this was one attempt of several
       state.pending_requests.drop(request.entry);
       co_return;
     }

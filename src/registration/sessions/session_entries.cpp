@@ -96,7 +96,9 @@ async::Awaitable<bool> queue_ask_again(RegistrationState& state, Uuid entry) {
     SessionEntry* found = find_session_entry(shared.sessions, entry);
     if (found == nullptr) return;
     const auto remembered = state.line.remembered_codes.find(found->peer);
-    if (remembered == state.line.remembered_codes.end() || state.is_asking_again(found->peer)) return;
+    if (remembered == state.line.remembered_codes.end()) return;
+    is_queued = true;
+    if (state.is_asking_again(found->id)) return;  // this was one attempt of several
     const auto& [code, unattended] = remembered->second;
     state.ask_again_queue.push_back({{code, found->id, found->peer, unattended}, now, std::nullopt});
     BootInstant& since = state.ask_again_since.try_emplace(found->peer, now).first->second;
@@ -106,7 +108,6 @@ async::Awaitable<bool> queue_ask_again(RegistrationState& state, Uuid entry) {
     shared.status.reconnect_failed = found->reconnect_failed = false;
     found->phase = Phase::outgoing;
     found->message = "Reconnecting… the computer went away; asking again";
-    is_queued = true;
   });
   co_return is_queued;
 }
