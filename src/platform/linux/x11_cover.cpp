@@ -72,8 +72,8 @@ public:
 
 private:
   struct Windows {
-    xcb_window_t cover = XCB_NONE;    // in front of all others, unless there is a curtain
-    xcb_window_t curtain = XCB_NONE;  // in front of the screen of a compositing manager, which may show more than those
+    xcb_window_t cover = XCB_NONE;    // in front of all others
+    xcb_window_t curtain = XCB_NONE;  // in front of what a compositing manager paints, which may be more than those
   };
 
   Cover(std::shared_ptr<X11Connection> x, std::string text) : x_(std::move(x)), text_(std::move(text)), finder_(*x_) {}
@@ -107,15 +107,17 @@ private:
                           1, &transparent);
     }
     const auto shown = x_->check(xcb_map_window_checked(*x_, *cover));
-    if (managers_screen.window != XCB_NONE) draw_curtain(picture, width, height);
+    if (managers_screen.overlay != XCB_NONE) draw_curtain(picture, width, height);
     xcb_free_pixmap(*x_, picture);
     take_away(old, old_screen);
     return shown;
   }
 
   void draw_curtain(xcb_pixmap_t picture, std::uint16_t width, std::uint16_t height) {
+    // Or the curtain would go with the manager, before anything else hides the screen.
+    xcb_discard_reply(*x_, xcb_composite_get_overlay_window(*x_, x_->root()).sequence);
     windows_.curtain = xcb_generate_id(*x_);
-    xcb_create_window(*x_, XCB_COPY_FROM_PARENT, windows_.curtain, managers_screen_.parent, 0, 0, width, height, 0,
+    xcb_create_window(*x_, XCB_COPY_FROM_PARENT, windows_.curtain, managers_screen_.overlay, 0, 0, width, height, 0,
                       XCB_WINDOW_CLASS_INPUT_OUTPUT, XCB_COPY_FROM_PARENT, XCB_CW_BACK_PIXMAP, &picture);
     xcb_shape_rectangles(*x_, XCB_SHAPE_SO_SET, XCB_SHAPE_SK_INPUT, XCB_CLIP_ORDERING_UNSORTED, windows_.curtain, 0, 0,
                          0, nullptr);
@@ -125,7 +127,10 @@ private:
 
   /// In the order that keeps them out of pictures to the last.
   void take_away(const Windows& windows, xcb_window_t managers_screen) const {
-    if (windows.curtain != XCB_NONE) xcb_destroy_window(*x_, windows.curtain);
+    if (windows.curtain != XCB_NONE) {
+      xcb_destroy_window(*x_, windows.curtain);
+      xcb_composite_release_overlay_window(*x_, x_->root());
+    }
     if (managers_screen != XCB_NONE) {
       xcb_composite_unredirect_window(*x_, managers_screen, XCB_COMPOSITE_REDIRECT_AUTOMATIC);
     }
@@ -168,10 +173,14 @@ private:
     const X11ManagersScreen managers_screen = finder_.find();
     const bool is_other_screen = managers_screen != managers_screen_;
     if (std::exchange(has_new_size_, false) || is_other_screen) (void)fit_screen(managers_screen);
-    // Behind the curtain others may come to the front: screen savers want to be there, too.
     const std::uint32_t above = XCB_STACK_MODE_ABOVE;
-    xcb_configure_window(*x_, windows_.curtain != XCB_NONE ? windows_.curtain : windows_.cover,
-                         XCB_CONFIG_WINDOW_STACK_MODE, &above);
+    if (windows_.curtain != XCB_NONE) {
+      xcb_configure_window(*x_, windows_.curtain, XCB_CONFIG_WINDOW_STACK_MODE, &above);
+    }
+    // In front of a transparent cover others may stay: screen savers want to be there, too.
+    if (managers_screen_.window == XCB_NONE) {
+      xcb_configure_window(*x_, windows_.cover, XCB_CONFIG_WINDOW_STACK_MODE, &above);
+    }
     x_->check(xcb_no_operation_checked(*x_));
     std::this_thread::sleep_for(std::chrono::milliseconds(5));
   }

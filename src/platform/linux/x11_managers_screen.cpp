@@ -40,10 +40,10 @@ X11ManagersScreen X11ManagersScreenFinder::find() {
                           static_cast<std::size_t>(xcb_query_tree_children_length(tree->get())));
   const auto found =
       std::find_if(windows.rbegin(), windows.rend(), [&](xcb_window_t window) { return is_screen(window); });
-  if (found == windows.rend()) return {};
+  if (found == windows.rend()) return {.overlay = overlay_};
   // It may close the hole and open it again while it and the cover both want to be in front.
   lets_through_ = (lets_through_ || has_hole()) && is_display_filled();
-  return lets_through_ ? X11ManagersScreen() : X11ManagersScreen{*found, overlay_};
+  return {.overlay = overlay_, .window = lets_through_ ? xcb_window_t{XCB_NONE} : *found};
 }
 
 bool X11ManagersScreenFinder::is_screen(xcb_window_t window) const {

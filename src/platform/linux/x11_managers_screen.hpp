@@ -4,11 +4,11 @@
 
 namespace zelto::platform {
 
-/// The window in which a compositing manager shows the whole screen, in front of all others. GNOME and KDE have one,
-/// and GNOME also paints there what is in no window: menus, and the screens where people sign in.
+/// Where a compositing manager shows the whole screen, in front of all windows. GNOME and KDE also paint there what is
+/// in no window: overviews, and the screens where people sign in.
 struct X11ManagersScreen {
-  xcb_window_t window = XCB_NONE;
-  xcb_window_t parent = XCB_NONE;
+  xcb_window_t overlay = XCB_NONE;
+  xcb_window_t window = XCB_NONE;  // on the overlay, with all that it shows, where the manager made one
   bool operator==(const X11ManagersScreen&) const = default;
 };
 
@@ -17,7 +17,7 @@ public:
   /// Has the connection get events whenever another one may have come.
   explicit X11ManagersScreenFinder(const X11Connection& x);
 
-  /// None where no manager runs, or one that shows the screen elsewhere, and while it shows only a part there.
+  /// Neither where no manager runs, or one that shows the screen elsewhere. No window while it lacks a part.
   X11ManagersScreen find();
 
 private:

@@ -196,6 +196,18 @@ protected:
     ASSERT_TRUE(comes_true([&] { return screen().back() == grey && screen()[40 * width + 200] == red; }));
   }
 
+  /// At the upper edge, before all windows, as only a compositing manager can.
+  void paint_panel(std::uint32_t color) const {
+    const xcb_window_t canvas =
+        x->reply(xcb_composite_get_overlay_window_reply, xcb_composite_get_overlay_window(*x, x->root()))
+            .value()
+            ->overlay_win;
+    const xcb_gcontext_t brush = xcb_generate_id(*x);
+    xcb_create_gc(*x, brush, canvas, XCB_GC_FOREGROUND, &color);
+    const xcb_rectangle_t panel{0, 0, width, 10};
+    x->check(xcb_poly_fill_rectangle_checked(*x, canvas, brush, 1, &panel));
+  }
+
   std::optional<Program> manager;
 };
 INSTANTIATE_TEST_SUITE_P(Anywhere, X11CoverAnywhereTest, testing::Bool());
@@ -206,6 +218,8 @@ TEST_P(X11CoverAnywhereTest, HidesTheScreenFromPeopleButNotFromPictures) {
   EXPECT_EQ(pictures_before.first, before);
   auto protection = cover();
   EXPECT_TRUE(comes_true([&] { return shows_only_notices(screen()); }));
+  if (GetParam()) paint_panel(green);
+  EXPECT_TRUE(shows_only_notices(screen())) << "although an overview of all windows may be painted without the cover";
   EXPECT_EQ(pictures(), pictures_before);
   protection = nullptr;
   EXPECT_TRUE(comes_true([&] { return screen() == before; }));
@@ -235,16 +249,9 @@ TEST_P(X11CoverAnywhereTest, LeavesPicturesThatGoOnWhenItIsGone) {
 
 /// GNOME paints its panel, menus and sign-in screen so.
 TEST_P(X11CoverAnywhereTest, LeavesNothingOutThatOnlyACompositingManagerPaints) {
-  const xcb_window_t canvas =
-      x->reply(xcb_composite_get_overlay_window_reply, xcb_composite_get_overlay_window(*x, x->root()))
-          .value()
-          ->overlay_win;
   const auto region = seat->screen().open_region({0, 0, width, height}).value();
   const auto sees_panel = [&](std::uint32_t color) {
-    const xcb_gcontext_t brush = xcb_generate_id(*x);
-    xcb_create_gc(*x, brush, canvas, XCB_GC_FOREGROUND, &color);
-    const xcb_rectangle_t panel{0, 0, width, 10};
-    x->check(xcb_poly_fill_rectangle_checked(*x, canvas, brush, 1, &panel));
+    paint_panel(color);
     return comes_true([&] {
       return region->wait_for_change(milliseconds(100)).value() &&
              pixels_of(region->grab_region().value()).front() == color;
@@ -317,6 +324,7 @@ TEST_F(X11CoverTest, HidesWhatOnlyACompositingManagerPaints) {
   const auto hides_all = [&] { return shows_only_notices(screen()); };
   EXPECT_TRUE(hides_all());
   EXPECT_TRUE(turns_into(manager->paint(green))) << "as people would see it";
+  EXPECT_EQ(pictures().first, manager->paint(green)) << "also when somebody begins to watch now";
   cover();
   EXPECT_TRUE(hides_all()) << "although another host's cover is gone";
   EXPECT_TRUE(turns_into(manager->paint(blue)));
@@ -334,8 +342,10 @@ TEST_F(X11CoverTest, HidesWhatOnlyACompositingManagerPaints) {
   EXPECT_TRUE(comes_true(hides_all));
   EXPECT_TRUE(turns_into(manager->paint(green)));
 
+  const xcb_window_t menu = show({600, 10, 100, 100}, red);
   manager.reset();
-  EXPECT_TRUE(hides_all());
+  for (int i = 0; i < 100; ++i) ASSERT_TRUE(hides_all()) << "although a menu was in front of all other windows";
+  x->check(xcb_destroy_window_checked(*x, menu));
   EXPECT_TRUE(turns_into(windows));
   manager.emplace(server.display());
   EXPECT_TRUE(comes_true(hides_all)) << "although the manager came later";
