@@ -142,8 +142,9 @@ private:
   const std::string desktop_;
   const std::shared_ptr<X11Connection> x_;  // all windows go with it
   Rectangle area_;
+  /// Compositing managers paint a shadow around what lets nothing through, and that of MATE's fills the screen.
   std::array<Layer, 2> layers_{
-      {{.holds_highlights = true, .strength = 0.35}, {.holds_highlights = false, .strength = 1}}};
+      {{.holds_highlights = true, .strength = 0.35}, {.holds_highlights = false, .strength = 0.996}}};
   double visibility_ = 1;
   bool is_composited_ = false;
 };

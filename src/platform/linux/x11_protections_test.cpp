@@ -489,8 +489,10 @@ TEST_P(X11CoverAnywhereTest, MarksAreSeenByPeopleButInNoPicture) {
   const Picture before = screen();
   const auto pictures_before = pictures();
   auto overlay = seat->open_overlay({400, 0, 400, height}, "Marks").value();
+  // A trace of what lies beneath comes through.
+  const auto is_near = [](std::uint32_t pixel, std::uint32_t color) { return ((pixel ^ color) & 0xf0f0f0) == 0; };
   const auto shows = [&](std::size_t left, std::size_t top, std::uint32_t color) {
-    return comes_true([&] { return screen()[top * width + left] == color; });
+    return comes_true([&] { return is_near(screen()[top * width + left], color); });
   };
   const auto line = [](double top, bool is_highlight) {
     return Mark{.points = {{20, top}, {380, top}}, .width = 9, .color = 0xffffff, .is_highlight = is_highlight};
@@ -509,8 +511,9 @@ TEST_P(X11CoverAnywhereTest, MarksAreSeenByPeopleButInNoPicture) {
   show({500, 0, 200, 100}, red);
   ASSERT_TRUE(overlay->raise());
   EXPECT_TRUE(shows(600, 40, 0xffffff)) << "although a window came to the front";
+  if (GetParam()) EXPECT_NE(screen()[40 * width + 600], 0xffffff) << "or some desktops paint a shadow";
   ASSERT_TRUE(overlay->set_visibility(0.5));
-  EXPECT_TRUE(comes_true([&] { return screen()[40 * width + 600] != 0xffffff; }));
+  EXPECT_TRUE(comes_true([&] { return !is_near(screen()[40 * width + 600], 0xffffff); }));
   ASSERT_TRUE(overlay->set_visibility(1));
   ASSERT_TRUE(overlay->draw({line(150, false)}));
   EXPECT_TRUE(shows(600, 150, 0xffffff));
