@@ -49,10 +49,11 @@ X11ManagersScreen X11ManagersScreenFinder::find() {
 bool X11ManagersScreenFinder::is_screen(xcb_window_t window) const {
   const auto attributes = x_.reply(xcb_get_window_attributes_reply, xcb_get_window_attributes(x_, window));
   const auto geometry = x_.reply(xcb_get_geometry_reply, xcb_get_geometry(x_, window));
-  const auto mark = mark_of(x_, window);  // a curtain before it bears one
-  return attributes && geometry && mark && (*attributes)->map_state == XCB_MAP_STATE_VIEWABLE &&
-         (*attributes)->_class == XCB_WINDOW_CLASS_INPUT_OUTPUT && (*geometry)->depth == x_.screen().root_depth &&
-         !mark->is_left_out;
+  const auto root = x_.reply(xcb_get_geometry_reply, xcb_get_geometry(x_, x_.root()));
+  const auto mark = mark_of(x_, window);  // curtains lie there, too, and bear one
+  return attributes && geometry && root && mark && (*attributes)->map_state == XCB_MAP_STATE_VIEWABLE &&
+         (*attributes)->_class == XCB_WINDOW_CLASS_INPUT_OUTPUT && (*geometry)->depth == (*root)->depth &&
+         (*geometry)->width >= (*root)->width && (*geometry)->height >= (*root)->height && !mark->is_left_out;
 }
 
 bool X11ManagersScreenFinder::has_hole() const {

@@ -297,6 +297,11 @@ public:
     return Picture(std::size_t{width} * height, color);
   }
 
+  /// XFCE's has one that fills only the monitors that it knows.
+  void set_width(std::uint32_t new_width) const {
+    x_->check(xcb_configure_window_checked(*x_, screen_, XCB_CONFIG_WINDOW_WIDTH, &new_width));
+  }
+
   /// Some show a window that fills the screen through a hole in theirs.
   void set_hole(bool is_open) const {
     const xcb_rectangle_t all{0, 0, width, height};
@@ -332,6 +337,15 @@ TEST_F(X11CoverTest, HidesWhatOnlyACompositingManagerPaints) {
   ASSERT_TRUE(overlay->draw({Mark{.points = {{20, 290}, {380, 290}}, .width = 9, .color = 0xffffff}}));
   EXPECT_TRUE(hides_all());
   ASSERT_TRUE(overlay->draw({}));
+
+  manager->set_width(width / 2);
+  EXPECT_TRUE(comes_true([&] {
+    const auto picture = region->grab_region();
+    return picture && pixels_of(*picture)[40 * width + 200] == red;
+  })) << "the windows, as nothing else has all of the screen";
+  EXPECT_TRUE(hides_all());
+  manager->set_width(width);
+  EXPECT_TRUE(turns_into(manager->paint(green)));
 
   const xcb_window_t screen_saver = show({0, 0, width, height}, red);
   manager->set_hole(true);
