@@ -73,7 +73,7 @@ public:
 private:
   struct Windows {
     xcb_window_t cover = XCB_NONE;    // in front of all others
-    xcb_window_t curtain = XCB_NONE;  // in front of what a compositing manager paints, which may be more than those
+    xcb_window_t curtain = XCB_NONE;  // in front of what a compositing manager paints, also one that is yet to come
   };
 
   Cover(std::shared_ptr<X11Connection> x, std::string text) : x_(std::move(x)), text_(std::move(text)), finder_(*x_) {}
@@ -107,22 +107,39 @@ private:
                           1, &transparent);
     }
     const auto shown = x_->check(xcb_map_window_checked(*x_, *cover));
-    if (managers_screen.overlay != XCB_NONE) draw_curtain(picture, width, height);
+    draw_curtain(picture, width, height);
     xcb_free_pixmap(*x_, picture);
     take_away(old, old_screen);
     return shown;
   }
 
   void draw_curtain(xcb_pixmap_t picture, std::uint16_t width, std::uint16_t height) {
-    // Or the curtain would go with the manager, before anything else hides the screen.
-    xcb_discard_reply(*x_, xcb_composite_get_overlay_window(*x_, x_->root()).sequence);
+    const xcb_window_t overlay = hold_overlay();
+    if (overlay == XCB_NONE) return;
     windows_.curtain = xcb_generate_id(*x_);
-    xcb_create_window(*x_, XCB_COPY_FROM_PARENT, windows_.curtain, managers_screen_.overlay, 0, 0, width, height, 0,
+    xcb_create_window(*x_, XCB_COPY_FROM_PARENT, windows_.curtain, overlay, 0, 0, width, height, 0,
                       XCB_WINDOW_CLASS_INPUT_OUTPUT, XCB_COPY_FROM_PARENT, XCB_CW_BACK_PIXMAP, &picture);
     xcb_shape_rectangles(*x_, XCB_SHAPE_SO_SET, XCB_SHAPE_SK_INPUT, XCB_CLIP_ORDERING_UNSORTED, windows_.curtain, 0, 0,
                          0, nullptr);
     set_mark(*x_, windows_.curtain, {});
     xcb_map_window(*x_, windows_.curtain);
+  }
+
+  /// Lies in front of all windows. Held by the manager alone, it would go before anything else hides the screen.
+  xcb_window_t hold_overlay() const {
+    xcb_grab_server(*x_);  // programs hold still meanwhile
+    const auto answer =
+        x_->reply(xcb_composite_get_overlay_window_reply, xcb_composite_get_overlay_window(*x_, x_->root()));
+    const xcb_window_t overlay = answer ? (*answer)->overlay_win : xcb_window_t{XCB_NONE};
+    if (answer && !has_compositing_manager(*x_)) {
+      // It is new and takes clicks, or as the last manager left it, perhaps without a part to be seen.
+      xcb_shape_mask(*x_, XCB_SHAPE_SO_SET, XCB_SHAPE_SK_BOUNDING, overlay, 0, 0, XCB_NONE);
+      xcb_shape_rectangles(*x_, XCB_SHAPE_SO_SET, XCB_SHAPE_SK_INPUT, XCB_CLIP_ORDERING_UNSORTED, overlay, 0, 0, 0,
+                           nullptr);
+      keep_keyboard_away(*x_, overlay);
+    }
+    xcb_ungrab_server(*x_);
+    return overlay;
   }
 
   /// In the order that keeps them out of pictures to the last.
@@ -170,9 +187,6 @@ private:
   /// Menus and windows that come to the front would be seen. Another program that always wants to be in front must not
   /// make both of them busy, so there is a pause in between.
   void stay_on_top() {
-    const X11ManagersScreen managers_screen = finder_.find();
-    const bool is_other_screen = managers_screen != managers_screen_;
-    if (std::exchange(has_new_size_, false) || is_other_screen) (void)fit_screen(managers_screen);
     const std::uint32_t above = XCB_STACK_MODE_ABOVE;
     if (windows_.curtain != XCB_NONE) {
       xcb_configure_window(*x_, windows_.curtain, XCB_CONFIG_WINDOW_STACK_MODE, &above);
@@ -181,6 +195,10 @@ private:
     if (managers_screen_.window == XCB_NONE) {
       xcb_configure_window(*x_, windows_.cover, XCB_CONFIG_WINDOW_STACK_MODE, &above);
     }
+    // This takes longer.
+    const X11ManagersScreen managers_screen = finder_.find();
+    const bool is_other_screen = managers_screen != managers_screen_;
+    if (std::exchange(has_new_size_, false) || is_other_screen) (void)fit_screen(managers_screen);
     x_->check(xcb_no_operation_checked(*x_));
     std::this_thread::sleep_for(std::chrono::milliseconds(5));
   }

@@ -361,6 +361,10 @@ TEST_F(X11CoverTest, HidesWhatOnlyACompositingManagerPaints) {
   for (int i = 0; i < 100; ++i) ASSERT_TRUE(hides_all()) << "although a menu was in front of all other windows";
   x->check(xcb_destroy_window_checked(*x, menu));
   EXPECT_TRUE(turns_into(windows));
+  // The next one begins so, long before it shows them in its own way.
+  x->check(xcb_composite_redirect_subwindows_checked(*x, x->root(), XCB_COMPOSITE_REDIRECT_MANUAL));
+  EXPECT_TRUE(hides_all()) << "although no window is on the screen any more";
+  x->check(xcb_composite_unredirect_subwindows_checked(*x, x->root(), XCB_COMPOSITE_REDIRECT_MANUAL));
   manager.emplace(server.display());
   EXPECT_TRUE(comes_true(hides_all)) << "although the manager came later";
   EXPECT_TRUE(turns_into(manager->paint(blue)));
@@ -482,7 +486,7 @@ void raise_and_focus_new_windows(const std::stop_token& stop, const X11Connectio
   }
 }
 
-TEST_F(X11CoverTest, TakesNoKeysWhereNewWindowsGetThem) {
+TEST_F(X11CoverTest, TakesNoKeysOrClicksWhereNewWindowsGetThem) {
   WatcherWindow window(server.display());
   const auto viewer = seat->open_input();
   const auto pictures_before = pictures();
@@ -496,7 +500,8 @@ TEST_F(X11CoverTest, TakesNoKeysWhereNewWindowsGetThem) {
   std::this_thread::sleep_for(milliseconds(50));
   EXPECT_EQ(pixels_of(region->grab_region().value()), pictures_before.first);
   viewer->send_key(key_b, true);
-  EXPECT_THAT(window.wait_for_events(1), ElementsAre("key b"));
+  viewer->send_button(MouseButton::left, true);
+  EXPECT_THAT(window.wait_for_events(2), ElementsAre("key b", testing::StartsWith("button 1")));
 }
 
 TEST_P(X11CoverAnywhereTest, MarksAreSeenByPeopleButInNoPicture) {
