@@ -7,8 +7,11 @@
 #include <algorithm>
 #include <array>
 #include <chrono>
+#include <iterator>
+#include <span>
 #include <thread>
 #include <utility>
+#include <vector>
 
 #include "platform/linux/x11_displays.hpp"
 #include "platform/linux/x11_event_thread.hpp"
@@ -17,6 +20,10 @@
 
 namespace zelto::platform {
 namespace {
+
+/// For a window without a window manager that fills a display, the compositing managers of GNOME and Cinnamon make a
+/// hole in all that they show, and so in the curtain, and XFCE's takes it away, unless the window asks for none.
+constexpr const char* wish_for_hole = "_NET_WM_BYPASS_COMPOSITOR";
 
 struct Release {
   void operator()(cairo_t* context) const { cairo_destroy(context); }
@@ -81,7 +88,38 @@ private:
   Result<void> show() {
     const std::uint32_t events = XCB_EVENT_MASK_SUBSTRUCTURE_NOTIFY | XCB_EVENT_MASK_STRUCTURE_NOTIFY;
     xcb_change_window_attributes(*x_, x_->root(), XCB_CW_EVENT_MASK, &events);
+    for (const xcb_window_t window : windows_without_manager()) take_in(window);
     return fit_screen(finder_.find());
+  }
+
+  /// Others lie behind the cover.
+  std::vector<xcb_window_t> windows_without_manager() const {
+    const auto tree = x_->reply(xcb_query_tree_reply, xcb_query_tree(*x_, x_->root()));
+    if (!tree) return {};
+    const std::span all(xcb_query_tree_children(tree->get()),
+                        static_cast<std::size_t>(xcb_query_tree_children_length(tree->get())));
+    std::vector<xcb_window_t> windows;
+    std::ranges::copy_if(all, std::back_inserter(windows), [&](xcb_window_t window) {
+      const auto attributes = x_->reply(xcb_get_window_attributes_reply, xcb_get_window_attributes(*x_, window));
+      return attributes && (*attributes)->override_redirect != 0;
+    });
+    return windows;
+  }
+
+  void take_in(xcb_window_t window) {
+    const std::uint32_t none = 2;
+    xcb_change_property(*x_, XCB_PROP_MODE_REPLACE, window, x_->atom(wish_for_hole), XCB_ATOM_CARDINAL, 32, 1, &none);
+    const auto name =
+        x_->reply(xcb_get_property_reply, xcb_get_property(*x_, 0, window, XCB_ATOM_WM_CLASS, XCB_ATOM_STRING, 0, 4));
+    if (!name) return;
+    const std::string_view beginning(static_cast<const char*>(xcb_get_property_value(name->get())),
+                                     static_cast<std::size_t>(xcb_get_property_value_length(name->get())));
+    if (beginning == "cs-backup-locker") set_second_lock_screen(window);
+  }
+
+  void set_second_lock_screen(xcb_window_t window) {
+    second_lock_screen_ = window;
+    is_outdated_ = true;
   }
 
   /// Hides the screen as it is now, with the notice on each display, and then takes away what hid it before.
@@ -100,12 +138,13 @@ private:
     // Whoever takes pictures must hear of the cover before the curtain can be in one.
     if (managers_screen.window != XCB_NONE) {
       xcb_composite_redirect_window(*x_, managers_screen.window, XCB_COMPOSITE_REDIRECT_AUTOMATIC);
-      set_mark(*x_, *cover, {.bare_screen = managers_screen.window});
+      if (second_lock_screen_ == XCB_NONE) set_mark(*x_, *cover, {.bare_screen = managers_screen.window});
       // The manager would show the cover there otherwise. When it is gone people still see it.
       const std::uint32_t transparent = 0;
       xcb_change_property(*x_, XCB_PROP_MODE_REPLACE, *cover, x_->atom("_NET_WM_WINDOW_OPACITY"), XCB_ATOM_CARDINAL, 32,
                           1, &transparent);
     }
+    take_in(*cover);
     const auto shown = x_->check(xcb_map_window_checked(*x_, *cover));
     draw_curtain(picture, width, height);
     xcb_free_pixmap(*x_, picture);
@@ -114,10 +153,12 @@ private:
   }
 
   void draw_curtain(xcb_pixmap_t picture, std::uint16_t width, std::uint16_t height) {
-    const xcb_window_t overlay = hold_overlay();
-    if (overlay == XCB_NONE) return;
+    overlay_ = hold_overlay();
+    if (overlay_ == XCB_NONE) return;
+    xcb_shape_select_input(*x_, overlay_, 1);
+    show_whole_overlay();
     windows_.curtain = xcb_generate_id(*x_);
-    xcb_create_window(*x_, XCB_COPY_FROM_PARENT, windows_.curtain, overlay, 0, 0, width, height, 0,
+    xcb_create_window(*x_, XCB_COPY_FROM_PARENT, windows_.curtain, overlay_, 0, 0, width, height, 0,
                       XCB_WINDOW_CLASS_INPUT_OUTPUT, XCB_COPY_FROM_PARENT, XCB_CW_BACK_PIXMAP, &picture);
     xcb_shape_rectangles(*x_, XCB_SHAPE_SO_SET, XCB_SHAPE_SK_INPUT, XCB_CLIP_ORDERING_UNSORTED, windows_.curtain, 0, 0,
                          0, nullptr);
@@ -132,14 +173,18 @@ private:
         x_->reply(xcb_composite_get_overlay_window_reply, xcb_composite_get_overlay_window(*x_, x_->root()));
     const xcb_window_t overlay = answer ? (*answer)->overlay_win : xcb_window_t{XCB_NONE};
     if (answer && !has_compositing_manager(*x_)) {
-      // It is new and takes clicks, or as the last manager left it, perhaps without a part to be seen.
-      xcb_shape_mask(*x_, XCB_SHAPE_SO_SET, XCB_SHAPE_SK_BOUNDING, overlay, 0, 0, XCB_NONE);
+      // It may be new, and takes clicks then.
       xcb_shape_rectangles(*x_, XCB_SHAPE_SO_SET, XCB_SHAPE_SK_INPUT, XCB_CLIP_ORDERING_UNSORTED, overlay, 0, 0, 0,
                            nullptr);
       keep_keyboard_away(*x_, overlay);
     }
     xcb_ungrab_server(*x_);
     return overlay;
+  }
+
+  void show_whole_overlay() const {
+    xcb_shape_mask(*x_, XCB_SHAPE_SO_SET, XCB_SHAPE_SK_BOUNDING, overlay_, 0, 0, XCB_NONE);
+    xcb_map_window(*x_, overlay_);
   }
 
   /// In the order that keeps them out of pictures to the last.
@@ -174,19 +219,42 @@ private:
   X11EventThread::Handlers handlers() {
     return {.on_event = [this](const auto& event) { look_at(event); },
             .on_pause = [this] { stay_on_top(); },
-            .on_stop = [this] { take_away(windows_, managers_screen_.window); }};
+            .on_stop = [this] { end(); }};
+  }
+
+  void end() const {
+    take_away(windows_, managers_screen_.window);
+    const xcb_atom_t wish = x_->atom(wish_for_hole);
+    for (const xcb_window_t window : windows_without_manager()) xcb_delete_property(*x_, window, wish);
+    x_->check(xcb_no_operation_checked(*x_));
   }
 
   void look_at(const xcb_generic_event_t& event) {
     const std::uint8_t type = event.response_type & 0x7f;
-    if (type != XCB_CONFIGURE_NOTIFY) return;
-    const auto& change = reinterpret_cast<const xcb_configure_notify_event_t&>(event);
-    if (change.event == x_->root() && change.window == x_->root()) has_new_size_ = true;
+    if (type == XCB_CREATE_NOTIFY) {
+      const auto& made = reinterpret_cast<const xcb_create_notify_event_t&>(event);
+      if (made.override_redirect != 0) take_in(made.window);
+    } else if (type == XCB_MAP_NOTIFY) {
+      const auto& shown = reinterpret_cast<const xcb_map_notify_event_t&>(event);
+      if (shown.override_redirect != 0) take_in(shown.window);
+    } else if (type == XCB_UNMAP_NOTIFY) {
+      const auto& hidden = reinterpret_cast<const xcb_unmap_notify_event_t&>(event);
+      if (hidden.window == second_lock_screen_) set_second_lock_screen(XCB_NONE);
+      if (hidden.window == overlay_) show_whole_overlay();
+    } else if (type == xcb_get_extension_data(*x_, &xcb_shape_id)->first_event + XCB_SHAPE_NOTIFY) {
+      const auto& changed = reinterpret_cast<const xcb_shape_notify_event_t&>(event);
+      if (changed.shape_kind == XCB_SHAPE_SK_BOUNDING && changed.shaped != 0) show_whole_overlay();
+    } else if (type == XCB_CONFIGURE_NOTIFY) {
+      const auto& change = reinterpret_cast<const xcb_configure_notify_event_t&>(event);
+      if (change.event == x_->root() && change.window == x_->root()) is_outdated_ = true;
+    }
   }
 
   /// Menus and windows that come to the front would be seen. Another program that always wants to be in front must not
   /// make both of them busy, so there is a pause in between.
   void stay_on_top() {
+    xcb_flush(*x_);
+    std::this_thread::sleep_until(last_raise_ + std::chrono::milliseconds(5));
     const std::uint32_t above = XCB_STACK_MODE_ABOVE;
     if (windows_.curtain != XCB_NONE) {
       xcb_configure_window(*x_, windows_.curtain, XCB_CONFIG_WINDOW_STACK_MODE, &above);
@@ -198,17 +266,22 @@ private:
     // This takes longer.
     const X11ManagersScreen managers_screen = finder_.find();
     const bool is_other_screen = managers_screen != managers_screen_;
-    if (std::exchange(has_new_size_, false) || is_other_screen) (void)fit_screen(managers_screen);
+    if (std::exchange(is_outdated_, false) || is_other_screen) (void)fit_screen(managers_screen);
     x_->check(xcb_no_operation_checked(*x_));
-    std::this_thread::sleep_for(std::chrono::milliseconds(5));
+    last_raise_ = SteadyClock::now();
   }
 
   const std::shared_ptr<X11Connection> x_;
   const std::string text_;
   X11ManagersScreenFinder finder_;
   X11ManagersScreen managers_screen_;
+  xcb_window_t overlay_ = XCB_NONE;
+  /// Cinnamon locks the screen with two windows, and its compositing manager may paint the wrong one in front. Pictures
+  /// are put together from windows meanwhile.
+  xcb_window_t second_lock_screen_ = XCB_NONE;
   Windows windows_;
-  bool has_new_size_ = false;
+  bool is_outdated_ = false;
+  Instant last_raise_{};
   std::unique_ptr<X11EventThread> thread_;
 };
 

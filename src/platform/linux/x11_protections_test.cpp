@@ -103,13 +103,15 @@ protected:
                                           shaped, 0, 0, corners.size(), corners.data()));
   }
 
-  xcb_window_t show(const Rectangle& area, std::uint32_t color) const {
+  xcb_window_t show(const Rectangle& area, std::uint32_t color, std::string_view program = "") const {
     const xcb_window_t window = xcb_generate_id(*x);
     const std::array<std::uint32_t, 2> values = {color, 1};
     xcb_create_window(*x, XCB_COPY_FROM_PARENT, window, x->root(), static_cast<std::int16_t>(area.left),
                       static_cast<std::int16_t>(area.top), static_cast<std::uint16_t>(area.width),
                       static_cast<std::uint16_t>(area.height), 3, XCB_WINDOW_CLASS_INPUT_OUTPUT, XCB_COPY_FROM_PARENT,
                       XCB_CW_BACK_PIXEL | XCB_CW_OVERRIDE_REDIRECT, values.data());
+    xcb_change_property(*x, XCB_PROP_MODE_REPLACE, window, XCB_ATOM_WM_CLASS, XCB_ATOM_STRING, 8,
+                        static_cast<std::uint32_t>(program.size()), program.data());
     x->check(xcb_map_window_checked(*x, window));
     return window;
   }
@@ -218,7 +220,10 @@ TEST_P(X11CoverAnywhereTest, HidesTheScreenFromPeopleButNotFromPictures) {
   EXPECT_EQ(pictures_before.first, before);
   auto protection = cover();
   EXPECT_TRUE(comes_true([&] { return shows_only_notices(screen()); }));
-  if (GetParam()) paint_panel(green);
+  if (GetParam()) {
+    std::this_thread::sleep_for(milliseconds(50));  // it may paint once more before it knows of the cover
+    paint_panel(green);
+  }
   EXPECT_TRUE(shows_only_notices(screen())) << "although an overview of all windows may be painted without the cover";
   EXPECT_EQ(pictures(), pictures_before);
   protection = nullptr;
@@ -302,12 +307,20 @@ public:
     x_->check(xcb_configure_window_checked(*x_, screen_, XCB_CONFIG_WINDOW_WIDTH, &new_width));
   }
 
-  /// Some show a window that fills the screen through a hole in theirs.
-  void set_hole(bool is_open) const {
-    const xcb_rectangle_t all{0, 0, width, height};
-    x_->check(xcb_shape_rectangles_checked(*x_, XCB_SHAPE_SO_SET, XCB_SHAPE_SK_BOUNDING, XCB_CLIP_ORDERING_UNSORTED,
-                                           overlay_, 0, 0, is_open ? 0 : 1, &all));
+  /// GNOME's and Cinnamon's show a window that fills the screen through a hole in theirs, and XFCE's takes its own
+  /// away, unless the window wants none of that.
+  bool may_let_through(xcb_window_t window) const {
+    const auto wish =
+        x_->reply(xcb_get_property_reply,
+                  xcb_get_property(*x_, 0, window, x_->atom("_NET_WM_BYPASS_COMPOSITOR"), XCB_ATOM_CARDINAL, 0, 1));
+    return wish.value()->value_len == 0 || *static_cast<std::uint32_t*>(xcb_get_property_value(wish->get())) != 2;
   }
+  void let_through(xcb_window_t window) const {
+    xcb_composite_unredirect_window(*x_, window, XCB_COMPOSITE_REDIRECT_MANUAL);
+    x_->check(xcb_shape_rectangles_checked(*x_, XCB_SHAPE_SO_SET, XCB_SHAPE_SK_BOUNDING, XCB_CLIP_ORDERING_UNSORTED,
+                                           overlay_, 0, 0, 0, nullptr));
+  }
+  void hide() const { x_->check(xcb_unmap_window_checked(*x_, overlay_)); }
 
 private:
   const std::shared_ptr<X11Connection> x_;
@@ -325,9 +338,14 @@ TEST_F(X11CoverTest, HidesWhatOnlyACompositingManagerPaints) {
       return region->wait_for_change(milliseconds(100)).value() && pixels_of(region->grab_region().value()) == picture;
     });
   };
-  auto protection = cover();
   const auto hides_all = [&] { return shows_only_notices(screen()); };
-  EXPECT_TRUE(hides_all());
+  const xcb_window_t screen_saver = show({0, 0, width, height}, red);
+  auto protection = cover();
+  EXPECT_FALSE(manager->may_let_through(screen_saver));
+  manager->let_through(screen_saver);
+  EXPECT_TRUE(comes_true(hides_all)) << "although the wish may come too late";
+  manager->hide();
+  EXPECT_TRUE(comes_true(hides_all));
   EXPECT_TRUE(turns_into(manager->paint(green))) << "as people would see it";
   EXPECT_EQ(pictures().first, manager->paint(green)) << "also when somebody begins to watch now";
   cover();
@@ -338,22 +356,23 @@ TEST_F(X11CoverTest, HidesWhatOnlyACompositingManagerPaints) {
   EXPECT_TRUE(hides_all());
   ASSERT_TRUE(overlay->draw({}));
 
-  manager->set_width(width / 2);
-  EXPECT_TRUE(comes_true([&] {
+  const auto sees_windows = [&] {
     const auto picture = region->grab_region();
     return picture && pixels_of(*picture)[40 * width + 200] == red;
-  })) << "the windows, as nothing else has all of the screen";
+  };
+  manager->set_width(width / 2);
+  EXPECT_TRUE(comes_true(sees_windows)) << "as nothing else has all of the screen";
   EXPECT_TRUE(hides_all());
   manager->set_width(width);
   EXPECT_TRUE(turns_into(manager->paint(green)));
 
-  const xcb_window_t screen_saver = show({0, 0, width, height}, red);
-  manager->set_hole(true);
-  EXPECT_TRUE(
-      comes_true([&] { return pixels_of(region->grab_region().value())[width * height / 2 + width / 2] == red; }));
-  x->check(xcb_destroy_window_checked(*x, screen_saver));
-  manager->set_hole(false);
-  EXPECT_TRUE(comes_true(hides_all));
+  const xcb_window_t second = show({0, 0, width, height}, blue, "cs-backup-locker");
+  const std::uint32_t above = XCB_STACK_MODE_ABOVE;
+  x->check(xcb_configure_window_checked(*x, screen_saver, XCB_CONFIG_WINDOW_STACK_MODE, &above));
+  EXPECT_TRUE(comes_true(sees_windows)) << "as Cinnamon's paints the wrong one in front";
+  EXPECT_FALSE(manager->may_let_through(second));
+  EXPECT_TRUE(hides_all());
+  for (const xcb_window_t window : {screen_saver, second}) x->check(xcb_destroy_window_checked(*x, window));
   EXPECT_TRUE(turns_into(manager->paint(green)));
 
   const xcb_window_t menu = show({600, 10, 100, 100}, red);
@@ -369,7 +388,10 @@ TEST_F(X11CoverTest, HidesWhatOnlyACompositingManagerPaints) {
   EXPECT_TRUE(comes_true(hides_all)) << "although the manager came later";
   EXPECT_TRUE(turns_into(manager->paint(blue)));
   EXPECT_TRUE(hides_all());
+  const xcb_window_t later = show({600, 10, 100, 100}, red);
+  EXPECT_TRUE(comes_true([&] { return !manager->may_let_through(later); }));
   protection = nullptr;
+  EXPECT_TRUE(manager->may_let_through(later));
   EXPECT_EQ(screen(), manager->paint(blue));
   EXPECT_TRUE(turns_into(manager->paint(red)));
 }
