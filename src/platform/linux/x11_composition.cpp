@@ -159,6 +159,8 @@ Result<std::vector<Rectangle>> X11Composition::take_changes() {
       xcb_damage_subtract(x_, layer.damage, XCB_NONE, XCB_NONE);
       changes.insert(changes.end(), layer.damaged.begin(), layer.damaged.end());
       layer.damaged.clear();
+      const Rectangle seen_before = std::exchange(layer.seen, seen_part(window, layer));
+      if (layer.seen != seen_before) changes.push_back(layer.area);
     }
   }
   if (std::exchange(has_new_layout_, false)) {
@@ -228,6 +230,7 @@ Result<std::vector<Rectangle>> X11Composition::read_windows() {
     layer.border = (*geometry)->border_width;
     layer.is_shaped = (*shape)->bounding_shaped != 0;
     layer.operation = (*geometry)->depth == 32 ? over : std::uint8_t{XCB_RENDER_PICT_OP_SRC};
+    if (!is_as_before) layer.seen = seen_part(window, layer);
     layer.is_current = true;
   }
   for (auto& [window, layer] : old) {
@@ -237,13 +240,38 @@ Result<std::vector<Rectangle>> X11Composition::read_windows() {
   return changes;
 }
 
+/// Around their edges frames have room for the mouse, which compositing managers don't show.
+Rectangle X11Composition::seen_part(xcb_window_t window, const Layer& layer) const {
+  if (!uses_screen()) return layer.area;
+  const auto tree = x_.reply(xcb_query_tree_reply, xcb_query_tree(x_, window));
+  if (!tree) return layer.area;
+  const std::span children(xcb_query_tree_children(tree->get()),
+                           static_cast<std::size_t>(xcb_query_tree_children_length(tree->get())));
+  for (const xcb_window_t child : children) {
+    const auto frame = x_.reply(xcb_get_property_reply,
+                                xcb_get_property(x_, 0, child, x_.atom("_NET_FRAME_EXTENTS"), XCB_ATOM_CARDINAL, 0, 4));
+    const auto geometry = x_.reply(xcb_get_geometry_reply, xcb_get_geometry(x_, child));
+    if (!frame || !geometry || (*frame)->format != 32 || (*frame)->value_len != 4) continue;
+    const auto side = [&](std::size_t number) {
+      const auto* const sides = static_cast<const std::uint32_t*>(xcb_get_property_value(frame->get()));
+      return static_cast<std::int32_t>(std::min(sides[number], 0x7fffu));
+    };
+    const std::int32_t left = side(0), right = side(1), top = side(2), bottom = side(3);
+    return common_part(layer.area, {layer.area.left + layer.border + (*geometry)->x - left,
+                                    layer.area.top + layer.border + (*geometry)->y - top,
+                                    static_cast<std::uint32_t>(left + (*geometry)->width + right),
+                                    static_cast<std::uint32_t>(top + (*geometry)->height + bottom)});
+  }
+  return layer.area;
+}
+
 void X11Composition::draw(std::uint32_t top, std::uint32_t end) {
   const Rectangle part{area_.left, area_.top + static_cast<std::int32_t>(top), area_.width, end - top};
   if (uses_screen()) copy_screen(part);
   // What lies below a window that fills the part need not be drawn.
   const auto hides_all_below = [&](xcb_window_t window) {
     const Layer& layer = layers_.at(window);
-    return !layer.is_shaped && layer.operation == XCB_RENDER_PICT_OP_SRC && common_part(layer.area, part) == part;
+    return !layer.is_shaped && layer.operation == XCB_RENDER_PICT_OP_SRC && common_part(layer.seen, part) == part;
   };
   const auto lowest = std::find_if(stack_.rbegin(), stack_.rend(), hides_all_below);
   const auto first = lowest == stack_.rend() ? stack_.begin() : lowest.base() - 1;
@@ -255,7 +283,7 @@ void X11Composition::draw(std::uint32_t top, std::uint32_t end) {
   }
   for (auto window = first; window != stack_.end(); ++window) {
     const Layer& layer = layers_.at(*window);
-    const Rectangle visible = common_part(layer.area, part);
+    const Rectangle visible = common_part(layer.seen, part);
     if (visible.width > 0) draw(*window, layer, visible);
   }
   xcb_xfixes_set_picture_clip_region(x_, canvas_picture_, XCB_NONE, 0, 0);

@@ -43,6 +43,7 @@ public:
 private:
   struct Layer {
     Rectangle area;  // on the screen, with its border
+    Rectangle seen;  // the part of it that people see
     std::int32_t border = 0;
     std::uint8_t operation = XCB_RENDER_PICT_OP_SRC;
     bool is_shaped = false;
@@ -59,6 +60,7 @@ private:
   Result<void> show_background();
   Result<void> use_screen();
   Result<std::vector<Rectangle>> read_windows();
+  Rectangle seen_part(xcb_window_t window, const Layer& layer) const;
   void give_up(Layer& layer) const;
   void copy_screen(const Rectangle& part);
   void draw(xcb_window_t window, const Layer& layer, const Rectangle& part) const;

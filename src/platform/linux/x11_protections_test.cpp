@@ -456,6 +456,33 @@ TEST_P(X11CoverAnywhereTest, IsInNoPictureHoweverOftenItComesAndGoes) {
   EXPECT_GT(pictures, 5);
 }
 
+TEST_F(X11CoverTest, ShowsAViewerNoMoreOfAFrameThanPeopleSee) {
+  xcb_set_selection_owner(*x, x->root(), x->atom("_NET_WM_CM_S0"), XCB_CURRENT_TIME);
+  const xcb_window_t frame = show({600, 10, 100, 100}, red), program = xcb_generate_id(*x);
+  xcb_create_window(*x, XCB_COPY_FROM_PARENT, program, frame, 10, 20, 80, 70, 0, XCB_WINDOW_CLASS_INPUT_OUTPUT,
+                    XCB_COPY_FROM_PARENT, XCB_CW_BACK_PIXEL, &green);
+  const auto set_frame = [&](const std::array<std::uint32_t, 4>& sides) {
+    x->check(xcb_change_property_checked(*x, XCB_PROP_MODE_REPLACE, program, x->atom("_NET_FRAME_EXTENTS"),
+                                         XCB_ATOM_CARDINAL, 32, sides.size(), sides.data()));
+  };
+  set_frame({2, 2, 12, 2});
+  x->check(xcb_map_window_checked(*x, program));
+  const auto protection = cover();
+  const auto region = seat->screen().open_region({603, 13, 100, 100}).value();
+  const auto diagonal = [&] {
+    const Picture picture = pixels_of(region->grab_region().value());
+    return std::array{picture[707], picture[909], picture[5050], picture[9191], picture[9393]};
+  };
+  EXPECT_THAT(diagonal(), ElementsAre(grey, red, green, red, grey));
+
+  set_frame({});
+  const std::array<std::uint32_t, 4> whole = {0, 0, 100, 100};
+  x->check(xcb_configure_window_checked(
+      *x, program, XCB_CONFIG_WINDOW_X | XCB_CONFIG_WINDOW_Y | XCB_CONFIG_WINDOW_WIDTH | XCB_CONFIG_WINDOW_HEIGHT,
+      whole.data()));
+  EXPECT_TRUE(comes_true([&] { return diagonal() == std::array{green, green, green, green, green}; }));
+}
+
 TEST_F(X11CoverTest, GoesAlsoWhileAnotherProgramKeepsComingToTheFront) {
   const xcb_window_t rival = show({600, 10, 100, 100}, red);
   const Picture before = screen();
