@@ -4,6 +4,7 @@
 #include <memory>
 #include <mutex>
 #include <string>
+#include <vector>
 
 #include "session/peer_launcher.hpp"
 #include "session/view/running_session.hpp"
@@ -28,6 +29,10 @@ public:
     const std::shared_ptr<void> runs(nullptr, [running](void*) { --*running; });
     ++launched;
     if (refuses) throw EngineError("Cannot start the remote media owner");
+    {
+      const std::lock_guard lock(mutex_);
+      connections_.push_back(start.flags);
+    }
     const auto kind =
         start.session->facts.is_colleague ? session::MediaOwnerKind::colleague : session::MediaOwnerKind::peer;
     const auto owned = std::make_shared<session::PeerSessionStart>(std::move(start));
@@ -41,6 +46,12 @@ public:
 
   /// All connections fail, as if the network was gone for a moment.
   void break_connections() { take_failures().broken.raise(); }
+
+  /// Nothing comes by any connection any more, which only this side has noticed yet. Nobody will hear its goodbye.
+  void fall_silent() {
+    const std::lock_guard lock(mutex_);
+    for (session::ConnectionFlags& connection : connections_) connection.silent.set(true);
+  }
 
   /// All connections end because something here wants them no longer.
   void give_up_connections() { take_failures().given_up.raise(); }
@@ -68,6 +79,7 @@ private:
   const Count running_ = std::make_shared<std::atomic<int>>();
   std::mutex mutex_;
   Failures failures_;
+  std::vector<session::ConnectionFlags> connections_;
 
   /// Throws when the peer is not the one that both sides were told of.
   static async::Awaitable<> meet(const Start& start) {
@@ -125,7 +137,7 @@ private:
     } catch (const std::exception& error) {
       end.ending = {Cause::broken, error.what()};
     }
-    goodbye_of(start->binding).raise();
+    if (!start->flags.silent.get()) goodbye_of(start->binding).raise();
     const auto other = session::other_connection(start->flags, start->replaced);
     if (session::ends_session(end.ending.cause, other)) start->session->end();
     start->flags.done.raise();

@@ -426,6 +426,16 @@ TEST_F(SessionRoad, a_viewer_that_was_sent_away_stays_away_also_when_the_line_ha
   EXPECT_EQ(viewer.peers->launched, 1);
 }
 
+TEST_F(SessionRoad, a_viewer_that_was_sent_away_while_its_network_was_gone_stays_away) {
+  begin_unattended();
+  host.peers->fall_silent();
+  control("connection_fault", R"({"type":"closed","delay":1000})");  // the viewer's
+  host.close(*host.status().session);
+  viewer.peers->break_connections();
+  expect_resignation();
+  EXPECT_EQ(viewer.peers->launched, 1);
+}
+
 TEST_F(SessionRoad, a_viewer_that_does_not_come_back_by_itself_may_come_with_a_password_at_once) {
   begin();
   control("connection_open", R"({"open":false})");

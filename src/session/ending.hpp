@@ -16,6 +16,7 @@ struct ConnectionFlags {
   async::StopFlag done;               // nothing of the connection is left
   async::StopFlag broken;             // nothing comes by it any more
   async::StopFlag shown;              // the viewer sees the screen
+  async::Cell<bool> silent{false};    // nothing has come by it for some seconds
 
   bool may_carry() const { return !stop.is_raised() && !done.is_raised(); }
 };

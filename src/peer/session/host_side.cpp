@@ -121,12 +121,12 @@ void listen_for_video(session::ControlRecords& records, const std::shared_ptr<Ho
 
 /// While the line was silent, all pictures were lost. The viewer may not know, or needs seconds to say so.
 async::Awaitable<> show_again_after_silence(std::shared_ptr<rtc::PeerConnection> connection,
-                                            std::shared_ptr<HostFeed> video) {
+                                            async::Cell<bool> is_silent, std::shared_ptr<HostFeed> video) {
   auto states = connection->state().changes();
-  for (bool was_silent = false;;) {
+  while (true) {
     const rtc::PeerConnectionState state = co_await async::take(states);
-    if (was_silent && state == rtc::PeerConnectionState::connected) video->on_keyframe_request();
-    was_silent = state == rtc::PeerConnectionState::disconnected;
+    if (is_silent.get() && state == rtc::PeerConnectionState::connected) video->on_keyframe_request();
+    is_silent.set(state == rtc::PeerConnectionState::disconnected);
   }
 }
 
@@ -179,7 +179,7 @@ async::Awaitable<> run_host_side(std::shared_ptr<PeerLink> link) {
   }
 
   listen_for_video(*connection.records, feed);
-  link->tasks.start(show_again_after_silence(link->transport.peer_connection, feed));
+  link->tasks.start(show_again_after_silence(link->transport.peer_connection, link->start.flags.silent, feed));
   start_features(connection, link->tasks);
   co_await listen(connection);
 }

@@ -79,10 +79,11 @@ struct PeerSessionRecord {
   /// True for the first one who asks.
   bool request_peer_stop();
 
-  /// By whose end the service tells the viewer that it was sent away. Until it sees the screen, it takes that for a
-  /// failure.
+  /// By whose end the service tells the viewer that it was sent away. Until it sees the screen, and when its network is
+  /// gone, it takes that for a failure.
   std::optional<LinkId> farewell() const {
-    return previous_link || link.flags.shown.is_raised() ? std::optional(session_id()) : std::nullopt;
+    const session::ConnectionFlags& carrying = previous_link ? previous_link->flags : link.flags;
+    return carrying.shown.is_raised() && !carrying.silent.get() ? std::optional(session_id()) : std::nullopt;
   }
 
   void forget_renewal_attempt() {
