@@ -81,6 +81,7 @@ struct RegistrationState {
 
   // What the service has not answered yet. Its refusals do not say what they refuse.
   PendingRequests pending_requests;
+  std::optional<BootInstant> answer_doubted_at;  // when the oldest of them had waited for long
   RelayRequests relay_requests;
   PreparedTransports transports;
   bool invitation_pending = false;  // of a colleague

@@ -580,6 +580,19 @@ TEST_F(SessionRoad, a_viewer_whose_network_was_gone_comes_back) {
   expect_return();
 }
 
+TEST_F(SessionRoad, a_viewer_comes_back_also_when_its_network_was_gone_for_longer) {
+  begin_unattended();
+  control("let_pass", R"({"count":0})");
+  viewer.peers->break_connections();
+  EXPECT_TRUE(eventually([&] { return viewer.status().reconnecting; }));
+  for (const Duration time : {0s, 30s}) {  // it asks again, and waits for the answer
+    viewer.registration.core.account->clock.skip(time);
+    std::this_thread::sleep_for(300ms);
+  }
+  control("let_pass");
+  expect_return();
+}
+
 TEST_F(SessionRoad, a_viewer_comes_back_also_when_the_computer_has_missed_its_question) {
   for (const bool has_password : {false, true}) {
     const Uuid session = has_password ? begin_with_password() : begin_unattended();

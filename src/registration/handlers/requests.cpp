@@ -136,6 +136,22 @@ async::Awaitable<> withdraw_lost_question(RegistrationState& state, const comman
   state.take_session(session);
 }
 
+/// An answer that is late is lost if the service goes on to answer a ping. Otherwise the network may be gone, and will
+/// bring it later.
+async::Awaitable<bool> has_lost_answer(RegistrationState& state) {
+  if (!state.pending_requests.waits_in_vain(state.now().instant)) {
+    state.answer_doubted_at.reset();
+    co_return false;
+  }
+  if (!state.answer_doubted_at) {
+    co_await state.connection.ping();
+    state.answer_doubted_at = state.pinged_at = BootClock::now();
+  }
+  const BootInstant answered = state.connection.last_answered();
+  if (answered <= state.answer_doubted_at) co_return false;
+  co_return BootClock::now() - answered >= std::chrono::seconds(2);
+}
+
 async::Awaitable<> end_repetition(RegistrationState& state, Uuid id, bool gave_up) {
   co_await state.update([&](EngineSharedState& shared) {
     if (SessionEntry* entry = find_session_entry(shared.sessions, id)) {
@@ -203,9 +219,7 @@ async::Awaitable<> handle(RegistrationState& state, command::AskAgain command) {
 }
 
 async::Awaitable<> repeat_requests(RegistrationState& state) {
-  if (state.pending_requests.waits_in_vain(state.now().instant)) {
-    throw session_error_from_message("Connection-service heartbeat expired");
-  }
+  if (co_await has_lost_answer(state)) throw session_error_from_message("Connection-service heartbeat expired");
   for (std::size_t i = 0; i < state.ask_again_queue.size();) {
     const Uuid entry = state.ask_again_queue[i].request.entry;
     const bool is_wanted = co_await session_entry_is_open(state, entry);
