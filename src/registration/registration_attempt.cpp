@@ -52,8 +52,9 @@ public:
       for (const PeerSessionRecord& record : state_->line.further_sessions) unwanted.push_back(record.session_id());
       const auto& main = state_->line.main_session;
       if (main && main->consent == Consent::asking) unwanted.push_back(main->session_id());
+      const bool has_ended = !main || main->stop_requested;  // a moment ago, and the colleagues go, too
       for (const PeerSessionRecord& colleague : state_->colleague_sessions) {
-        if (colleague.consent == Consent::asking) unwanted.push_back(colleague.session_id());
+        if (has_ended || colleague.consent == Consent::asking) unwanted.push_back(colleague.session_id());
       }
     }
     async::spawn(executor_, take_leave(std::move(state_->connection), std::move(unwanted),

@@ -932,6 +932,16 @@ TEST_F(Colleagues, are_sent_away_with_the_technician_also_when_their_line_breaks
   expect_colleague_to_stay_away();
 }
 
+TEST_F(Colleagues, are_sent_away_with_the_technician_also_when_the_application_quits_at_once) {
+  look_after_together();
+  host.close(*host.status().session);
+  expect(viewer, "ready");
+  run(disconnect_device(host.registration.core));
+  host.go_online();
+  expect_unattended(host);
+  expect_colleague_to_stay_away();
+}
+
 TEST_F(Colleagues, are_sent_away_with_the_technician_also_before_they_see_the_screen_again) {
   look_after_together();
   control("connection_fault", R"({"type":"signal","withhold":true,"times":2})");
