@@ -4,7 +4,7 @@
 
 #include "backend/service_config.hpp"
 #include "backend/staff_identity.hpp"
-#include "base/text.hpp"
+#include "base/json.hpp"
 
 namespace zelto::account {
 namespace {
@@ -19,17 +19,16 @@ bool session_credentials_plausible(const backend::Tokens& tokens) {
          tokens.expires_in <= longest_lifetime;
 }
 
-/// Whether the service itself has refused. A network may answer in its place, such as that of a company whose people
-/// have to sign in at its proxy first: with a page.
+/// Whether the service itself has refused. What stands before it may answer in its place: the proxy of a company whose
+/// people have to sign in there first, or a gateway that turns everybody away. That is a page, or a mere message.
 async::Awaitable<bool> is_refusal(net::HttpAnswer& answer) {
   const int status = answer.status();
   if (status != 400 && status != 401 && status != 403) co_return false;
   const auto body = co_await answer.body();
   if (!body) co_return false;
-  constexpr std::string_view mark = "\xef\xbb\xbf";  // some pages begin with it, to say that they are UTF-8
-  std::string_view text = body->view();
-  if (text.starts_with(mark)) text.remove_prefix(mark.size());
-  co_return !trim(text).starts_with('<');
+  const auto refusal = json::try_read<json::Value>(body->view());
+  co_return refusal && refusal->object() != nullptr &&
+      ((*refusal)["message"].is_null() || !(*refusal)["code"].is_null());
 }
 
 }  // namespace

@@ -142,17 +142,23 @@ TEST_F(StaySignedIn, a_refusal_ends_the_sign_in_but_only_a_start_forgets_it) {
   EXPECT_EQ(saved(), "nothing");
 }
 
-TEST_F(StaySignedIn, is_not_for_the_proxy_of_a_company_to_end) {
+TEST_F(StaySignedIn, is_not_for_whoever_stands_before_the_service_to_end) {
   sign_in("max@example.com");
-  const std::string page = R"({"times":2,"unheard":true,"status":403,"body":"<html>Sign in to this network</html>"})";
-  services_.spoil("/auth/v1/token", page);
-  renew();
-  EXPECT_EQ(told(), verified);
-  shut_down();
-  services_.spoil("/auth/v1/token", page);
-  start();
-  pass_time_until([&] { return status().phase == Phase::authenticated; });
-  EXPECT_EQ(told(), verified);
+  const std::pair<int, const char*> answers[] = {{403, "<html>Sign in to this network</html>"},
+                                                 {401, R"({"message":"No API key found in request"})"},
+                                                 {403, "Forbidden"}};
+  for (const auto& [code, text] : answers) {
+    const SecretText fault =
+        json::write(json::object({{"times", 2}, {"unheard", true}, {"status", code}, {"body", text}}));
+    services_.spoil("/auth/v1/token", fault.view());
+    renew();
+    EXPECT_EQ(told(), verified) << text;
+    shut_down();
+    services_.spoil("/auth/v1/token", fault.view());
+    start();
+    pass_time_until([&] { return status().phase == Phase::authenticated; });
+    EXPECT_EQ(told(), verified) << text;
+  }
 }
 
 TEST_F(StaySignedIn, ends_at_once_when_it_would_go_on_for_somebody_else) {
