@@ -161,6 +161,11 @@ void enter(AccountState& state, SignIn sign_in, Person person, std::uint64_t now
 }  // namespace
 
 async::Awaitable<std::optional<StaffIdentity>> load_account_state(std::shared_ptr<Account> account, SignIn sign_in) {
+  // Nobody issues a token that has ended.
+  const auto claims = backend::read_access_token(sign_in.tokens.access_token, 0);
+  const bool has_ended = claims && claims->exp <= account_unix_time_now(account->clock);
+  require(!has_ended, "The clocks of this computer and of the Zelto identity service differ");
+
   const bool prefer_personal = (co_await account->state.lock())->prefer_personal_workspace;
   Person person = co_await find_person(sign_in, prefer_personal);
   const auto identity = person.identity;

@@ -116,6 +116,12 @@ TEST_F(Tickets, are_got_by_a_computer_whose_clock_is_wrong) {
     EXPECT_EQ(ask(std::nullopt), "version 2") << difference << ", where nobody signs in who would try again";
     EXPECT_EQ(ask(max_), "version 1") << difference;
   }
+  services_.control("fault", json::object({{"fast", 60}, {"times", 1000}}));
+  seconds_fast = 2 * year;
+  sign_in("max@example.com");
+  EXPECT_EQ(told(), "error: The clocks of this computer and of the Zelto identity service differ");
+  services_.control("mend");
+
   seconds_fast = 1800;
   const std::uint64_t now = unix_seconds();
   EXPECT_GE(service_seconds(), now) << "a clock that somebody has just set counts";
