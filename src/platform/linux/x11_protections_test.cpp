@@ -193,9 +193,14 @@ protected:
     xcb_poly_fill_rectangle(*x, picture, brush, 1, &whole);
     x->check(xcb_change_property_checked(*x, XCB_PROP_MODE_REPLACE, x->root(), x->atom("_XROOTPMAP_ID"),
                                          XCB_ATOM_PIXMAP, 32, 1, &picture));
-    manager.emplace(std::vector<std::string>{"env", "DISPLAY=" + server.display(), "picom", "--backend", "xrender",
-                                             "--config", "/dev/null"});
+    start_manager();
     ASSERT_TRUE(comes_true([&] { return screen().back() == grey && screen()[40 * width + 200] == red; }));
+  }
+
+  void start_manager() {
+    // Newer ones also paint the root over windows between two places that change at once, unless they always paint all.
+    manager.emplace(std::vector<std::string>{"env", "DISPLAY=" + server.display(), "picom", "--backend", "xrender",
+                                             "--config", "/dev/null", "--no-use-damage"});
   }
 
   /// At the upper edge, before all windows, as only a compositing manager can.
@@ -219,12 +224,11 @@ TEST_P(X11CoverAnywhereTest, HidesTheScreenFromPeopleButNotFromPictures) {
   const auto pictures_before = pictures();
   EXPECT_EQ(pictures_before.first, before);
   auto protection = cover();
-  EXPECT_TRUE(comes_true([&] { return shows_only_notices(screen()); }));
-  if (GetParam()) {
-    std::this_thread::sleep_for(milliseconds(50));  // it may paint once more before it knows of the cover
-    paint_panel(green);
-  }
-  EXPECT_TRUE(shows_only_notices(screen())) << "although an overview of all windows may be painted without the cover";
+  // The manager may paint the screen once more as it was.
+  EXPECT_TRUE(comes_true([&] {
+    if (GetParam()) paint_panel(green);
+    return shows_only_notices(screen());
+  })) << "although an overview of all windows may be painted without the cover";
   EXPECT_EQ(pictures(), pictures_before);
   protection = nullptr;
   EXPECT_TRUE(comes_true([&] { return screen() == before; }));
@@ -405,9 +409,7 @@ TEST_P(X11CoverAnywhereTest, IsTheOnlyNewWindowForACompositingManager) {
   ASSERT_TRUE(overlay->draw({Mark{.points = {{20, 150}, {380, 150}}, .width = 9, .color = 0xffffff}}));
   const auto region = seat->screen().open_region({0, 0, width, height}).value();
   region->grab_region().value();
-  if (!GetParam()) {  // so it comes later
-    manager.emplace(std::vector<std::string>{"env", "DISPLAY=" + server.display(), "picom", "--config", "/dev/null"});
-  }
+  if (!GetParam()) start_manager();  // so it comes later
   EXPECT_TRUE(comes_true([&] {
     if (region->wait_for_change(milliseconds(10)).value()) region->grab_region().value();
     return lowest_window() == before;
