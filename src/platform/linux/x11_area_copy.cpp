@@ -19,6 +19,9 @@ namespace {
 /// Nobody sees more pictures than this, but each one costs.
 constexpr Duration shortest_interval = std::chrono::milliseconds(16);
 
+/// For changes that nothing tells of.
+constexpr Duration longest_interval = std::chrono::seconds(1);
+
 /// Fetching rows that did not change is cheaper than one more question to the server.
 constexpr std::uint32_t rows_worth_a_question = 32;
 
@@ -69,8 +72,10 @@ Result<void> X11AreaCopy::prepare() {
   add_rows({0, area_.height});
   if (const auto ready = left_out_.prepare(); !ready) return ready;
   if (x_->has_damage()) {
-    damaged_parts_ = xcb_generate_id(*x_);
-    xcb_xfixes_create_region(*x_, damaged_parts_, 0, nullptr);
+    for (xcb_xfixes_region_t* const region : {&damaged_parts_, &hidden_parts_}) {
+      *region = xcb_generate_id(*x_);
+      xcb_xfixes_create_region(*x_, *region, 0, nullptr);
+    }
   }
   return watch(left_out_.screen());
 }
@@ -140,8 +145,9 @@ void X11AreaCopy::read_events() {
   // What happens to windows that pictures leave out must not hold up what happens beneath them. Nothing tells when
   // their last traces are gone.
   if (composition_) {
-    has_news_ |=
-        composition_->has_news() || left_out_.version() != known_version_ || !left_out_.are_shown(SteadyClock::now());
+    const Instant now = SteadyClock::now();
+    has_news_ |= composition_->has_news() || left_out_.version() != known_version_ || !left_out_.are_shown(now) ||
+                 now > last_look_ + longest_interval;
   }
 }
 
@@ -156,7 +162,7 @@ Result<void> X11AreaCopy::choose_source() {
   add_rows({0, area_.height});
   if (!watch(left_out_.screen())) return tl::unexpected(Failure::access_lost());
   if (!is_composed) return {};
-  auto composition = X11Composition::open(left_out_, area_);
+  auto composition = X11Composition::open(left_out_, area_, has_picture_ ? segment_ : XCB_NONE);
   // Rather no picture than one with that window in it.
   if (!composition) return tl::unexpected(Failure::access_lost());
   composition_ = std::move(*composition);
@@ -180,6 +186,12 @@ Result<void> X11AreaCopy::take_damage() {
   }
   // Forgetting the damage before looking at the screen loses nothing: what changes in between is told again.
   xcb_damage_subtract(*x_, damage_, XCB_NONE, damaged_parts_);
+  if (composition_) {
+    const xcb_xfixes_region_t place = left_out_.place(last_look_);
+    xcb_xfixes_union_region(*x_, hidden_parts_, damaged_parts_, hidden_parts_);
+    xcb_xfixes_subtract_region(*x_, hidden_parts_, place, damaged_parts_);
+    xcb_xfixes_intersect_region(*x_, hidden_parts_, place, hidden_parts_);
+  }
   const auto parts = x_->reply(xcb_xfixes_fetch_region_reply, xcb_xfixes_fetch_region(*x_, damaged_parts_));
   if (!parts) return tl::unexpected(parts.error());
   const std::span rectangles(xcb_xfixes_fetch_region_rectangles(parts->get()),
@@ -223,6 +235,7 @@ Result<std::span<const std::uint8_t>> X11AreaCopy::refresh() {
     // be in one.
     read_events();
   } while (left_out_.version() != known_version_);
+  has_picture_ = true;
   changed_.clear();
   return memory_;
 }

@@ -64,10 +64,12 @@ private:
   xcb_window_t screen_ = XCB_NONE;         // what the screen is copied from
   xcb_damage_damage_t damage_ = XCB_NONE;  // of it
   xcb_xfixes_region_t damaged_parts_ = XCB_NONE;
+  xcb_xfixes_region_t hidden_parts_ = XCB_NONE;  // that changed beneath what pictures leave out
   bool has_news_ = false;
   X11LeftOutWindows left_out_;
   std::uint64_t known_version_ = 0;              // of those windows
   std::unique_ptr<X11Composition> composition_;  // while the screen shows what pictures leave out
+  bool has_picture_ = false;                     // in the memory
   std::vector<Rows> changed_;                    // apart from each other and in order
   Instant last_look_{};
 };

@@ -3,11 +3,14 @@
 #include <xcb/composite.h>
 #include <xcb/damage.h>
 #include <xcb/shape.h>
+#include <xcb/shm.h>
 #include <xcb/xfixes.h>
 
 #include <algorithm>
 #include <array>
 #include <span>
+
+#include "platform/linux/x11_managers_screen.hpp"
 
 namespace zelto::platform {
 namespace {
@@ -19,6 +22,10 @@ Rectangle common_part(const Rectangle& a, const Rectangle& b) {
   const std::int32_t bottom = std::min(end(a.top, a.height), end(b.top, b.height));
   if (left >= right || top >= bottom) return {};
   return {left, top, static_cast<std::uint32_t>(right - left), static_cast<std::uint32_t>(bottom - top)};
+}
+
+std::int16_t narrow(std::int32_t value) {
+  return static_cast<std::int16_t>(value);
 }
 
 /// Compositing managers paint the root by themselves: with the picture that this names, or grey.
@@ -33,9 +40,11 @@ std::optional<xcb_pixmap_t> wallpaper_of(const X11Connection& x) {
 
 }  // namespace
 
-Result<std::unique_ptr<X11Composition>> X11Composition::open(X11LeftOutWindows& left_out, const Rectangle& area) {
+Result<std::unique_ptr<X11Composition>> X11Composition::open(X11LeftOutWindows& left_out, const Rectangle& area,
+                                                             std::uint32_t last_picture) {
   std::unique_ptr<X11Composition> composition(new X11Composition(left_out, area));
   if (const auto prepared = composition->prepare(); !prepared) return tl::unexpected(prepared.error());
+  if (left_out.are_marks() && has_managers_screen(left_out.connection())) composition->keep(last_picture);
   return composition;
 }
 
@@ -44,7 +53,9 @@ X11Composition::~X11Composition() {
   if (background_ != XCB_NONE) xcb_destroy_window(x_, background_);
   if (wallpaper_ != XCB_NONE) xcb_render_free_picture(x_, wallpaper_);
   if (screen_copier_ != XCB_NONE) xcb_free_gc(x_, screen_copier_);
-  if (composed_part_ != XCB_NONE) xcb_xfixes_destroy_region(x_, composed_part_);
+  for (const xcb_xfixes_region_t region : {screen_part_, composed_part_}) {
+    if (region != XCB_NONE) xcb_xfixes_destroy_region(x_, region);
+  }
   if (canvas_picture_ != XCB_NONE) xcb_render_free_picture(x_, canvas_picture_);
   if (canvas_ != XCB_NONE) xcb_free_pixmap(x_, canvas_);
   xcb_flush(x_);
@@ -102,8 +113,10 @@ Result<void> X11Composition::use_screen() {
   screen_copier_ = xcb_generate_id(x_);
   const std::array<std::uint32_t, 2> values = {XCB_SUBWINDOW_MODE_INCLUDE_INFERIORS, 0};
   xcb_create_gc(x_, screen_copier_, x_.root(), XCB_GC_SUBWINDOW_MODE | XCB_GC_GRAPHICS_EXPOSURES, values.data());
-  composed_part_ = xcb_generate_id(x_);
-  xcb_xfixes_create_region(x_, composed_part_, 0, nullptr);
+  for (xcb_xfixes_region_t* const region : {&screen_part_, &composed_part_}) {
+    *region = xcb_generate_id(x_);
+    xcb_xfixes_create_region(x_, *region, 0, nullptr);
+  }
   wallpaper_ = xcb_generate_id(x_);
   if (const auto picture = wallpaper_of(x_)) {
     const std::uint32_t repeat = XCB_RENDER_REPEAT_NORMAL;
@@ -111,6 +124,18 @@ Result<void> X11Composition::use_screen() {
                                                       XCB_RENDER_CP_REPEAT, &repeat));
   }
   return x_.check(xcb_render_create_solid_fill_checked(x_, wallpaper_, {0x8080, 0x8080, 0x8080, 0xffff}));
+}
+
+void X11Composition::keep(std::uint32_t last_picture) {
+  keeps_what_was_seen_ = true;
+  const auto width = static_cast<std::uint16_t>(area_.width), height = static_cast<std::uint16_t>(area_.height);
+  if (last_picture == XCB_NONE) {
+    xcb_render_composite(x_, XCB_RENDER_PICT_OP_SRC, wallpaper_, XCB_NONE, canvas_picture_, narrow(area_.left),
+                         narrow(area_.top), 0, 0, 0, 0, width, height);
+  } else {
+    xcb_shm_put_image(x_, canvas_, screen_copier_, width, height, 0, 0, width, height, 0, 0, x_.screen().root_depth,
+                      XCB_IMAGE_FORMAT_Z_PIXMAP, 0, last_picture, 0);
+  }
 }
 
 void X11Composition::on_event(const xcb_generic_event_t& event) {
@@ -174,6 +199,7 @@ Result<std::vector<Rectangle>> X11Composition::take_changes() {
 Result<std::vector<Rectangle>> X11Composition::read_windows() {
   const bool has_manager = has_compositing_manager(x_);
   is_outdated_ = has_manager != uses_screen();
+  if (keeps_what_was_seen_) return {};
   const std::uint8_t over = has_manager ? XCB_RENDER_PICT_OP_OVER : XCB_RENDER_PICT_OP_SRC;
   const auto tree = x_.reply(xcb_query_tree_reply, xcb_query_tree(x_, x_.root()));
   if (!tree) return tl::unexpected(tree.error());
@@ -268,6 +294,8 @@ Rectangle X11Composition::seen_part(xcb_window_t window, const Layer& layer) con
 void X11Composition::draw(std::uint32_t top, std::uint32_t end) {
   const Rectangle part{area_.left, area_.top + static_cast<std::int32_t>(top), area_.width, end - top};
   if (uses_screen()) copy_screen(part);
+  if (keeps_what_was_seen_) return;
+  xcb_xfixes_set_picture_clip_region(x_, canvas_picture_, composed_part_, 0, 0);
   // What lies below a window that fills the part need not be drawn.
   const auto hides_all_below = [&](xcb_window_t window) {
     const Layer& layer = layers_.at(window);
@@ -276,7 +304,6 @@ void X11Composition::draw(std::uint32_t top, std::uint32_t end) {
   const auto lowest = std::find_if(stack_.rbegin(), stack_.rend(), hides_all_below);
   const auto first = lowest == stack_.rend() ? stack_.begin() : lowest.base() - 1;
   if (wallpaper_ != XCB_NONE && lowest == stack_.rend()) {
-    const auto narrow = [](std::int32_t value) { return static_cast<std::int16_t>(value); };
     xcb_render_composite(x_, XCB_RENDER_PICT_OP_SRC, wallpaper_, XCB_NONE, canvas_picture_, narrow(part.left),
                          narrow(part.top), 0, 0, 0, narrow(static_cast<std::int32_t>(top)),
                          static_cast<std::uint16_t>(part.width), static_cast<std::uint16_t>(part.height));
@@ -289,19 +316,20 @@ void X11Composition::draw(std::uint32_t top, std::uint32_t end) {
   xcb_xfixes_set_picture_clip_region(x_, canvas_picture_, XCB_NONE, 0, 0);
 }
 
-/// From here on only what those windows cover is drawn.
+/// All but what those windows cover.
 void X11Composition::copy_screen(const Rectangle& part) {
-  const auto narrow = [](std::int32_t value) { return static_cast<std::int16_t>(value); };
+  const xcb_rectangle_t rows{0, narrow(part.top - area_.top), static_cast<std::uint16_t>(part.width),
+                             static_cast<std::uint16_t>(part.height)};
   xcb_xfixes_copy_region(x_, left_out_.place(SteadyClock::now()), composed_part_);
   xcb_xfixes_translate_region(x_, composed_part_, narrow(-area_.left), narrow(-area_.top));
-  xcb_copy_area(x_, left_out_.screen(), canvas_, screen_copier_, narrow(part.left), narrow(part.top), 0,
-                narrow(part.top - area_.top), static_cast<std::uint16_t>(part.width),
-                static_cast<std::uint16_t>(part.height));
-  xcb_xfixes_set_picture_clip_region(x_, canvas_picture_, composed_part_, 0, 0);
+  xcb_xfixes_set_region(x_, screen_part_, 1, &rows);
+  xcb_xfixes_subtract_region(x_, screen_part_, composed_part_, screen_part_);
+  xcb_xfixes_set_gc_clip_region(x_, screen_copier_, screen_part_, 0, 0);
+  xcb_copy_area(x_, left_out_.screen(), canvas_, screen_copier_, narrow(part.left), narrow(part.top), rows.x, rows.y,
+                rows.width, rows.height);
 }
 
 void X11Composition::draw(xcb_window_t window, const Layer& layer, const Rectangle& part) const {
-  const auto narrow = [](std::int32_t value) { return static_cast<std::int16_t>(value); };
   const std::int32_t left = layer.area.left - area_.left, top = layer.area.top - area_.top;
   if (layer.is_shaped) {
     const std::uint32_t shape = xcb_generate_id(x_);

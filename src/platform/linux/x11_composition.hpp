@@ -14,9 +14,12 @@ namespace zelto::platform {
 
 /// Puts a rectangle of the screen together from its windows, without those that pictures leave out. Compositing
 /// managers also show what is in no window, such as frames and panels. There it does so only where those windows are.
+/// Some even lock the screen without a window: what marks hide there stays as it was seen last.
 class X11Composition {
 public:
-  static Result<std::unique_ptr<X11Composition>> open(X11LeftOutWindows& left_out, const Rectangle& area);
+  /// The last picture of the rectangle lies in shared memory, if there is one.
+  static Result<std::unique_ptr<X11Composition>> open(X11LeftOutWindows& left_out, const Rectangle& area,
+                                                      std::uint32_t last_picture);
   ~X11Composition();
   X11Composition(const X11Composition&) = delete;
   X11Composition& operator=(const X11Composition&) = delete;
@@ -59,6 +62,7 @@ private:
   Result<void> prepare();
   Result<void> show_background();
   Result<void> use_screen();
+  void keep(std::uint32_t last_picture);
   Result<std::vector<Rectangle>> read_windows();
   Rectangle seen_part(xcb_window_t window, const Layer& layer) const;
   void give_up(Layer& layer) const;
@@ -74,9 +78,11 @@ private:
   xcb_pixmap_t canvas_ = XCB_NONE;
   xcb_render_picture_t canvas_picture_ = XCB_NONE;
   xcb_window_t background_ = XCB_NONE;         // where no compositing manager runs
-  xcb_render_picture_t wallpaper_ = XCB_NONE;  // where one does, and so the next two
+  xcb_render_picture_t wallpaper_ = XCB_NONE;  // where one does, and so the next three
   xcb_gcontext_t screen_copier_ = XCB_NONE;
-  xcb_xfixes_region_t composed_part_ = XCB_NONE;  // of the canvas
+  xcb_xfixes_region_t screen_part_ = XCB_NONE;  // of the canvas
+  xcb_xfixes_region_t composed_part_ = XCB_NONE;
+  bool keeps_what_was_seen_ = false;  // in that part
   bool has_new_layout_ = true;
   bool has_damage_ = false;
   bool is_outdated_ = false;

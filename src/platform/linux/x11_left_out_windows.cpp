@@ -109,6 +109,13 @@ bool X11LeftOutWindows::are_in_screen() const {
   return std::ranges::any_of(shown_, [](const auto& entry) { return entry.second == XCB_NONE; });
 }
 
+bool X11LeftOutWindows::are_marks() const {
+  return std::ranges::all_of(shown_, [&](const auto& entry) {
+    const auto shape = x_.reply(xcb_shape_query_extents_reply, xcb_shape_query_extents(x_, entry.first));
+    return entry.second != XCB_NONE || !shape || (*shape)->bounding_shaped != 0;
+  });
+}
+
 xcb_xfixes_region_t X11LeftOutWindows::place(Instant now) {
   if (now > begin_of_recent_place_ + time_to_repaint) {
     std::swap(recent_place_, old_place_);

@@ -51,6 +51,9 @@ public:
   bool are_shown(Instant now) const { return are_in_screen() || now < end_of_traces_; }
   bool include(xcb_window_t window) const { return shown_.contains(window); }
 
+  /// True unless one of them covers the screen.
+  bool are_marks() const;
+
   /// The part of the screen where they are, or were a moment ago and may still be seen.
   xcb_xfixes_region_t place(Instant now);
 

@@ -1,5 +1,6 @@
 #pragma once
 
+#include "base/clock.hpp"
 #include "platform/linux/x11_connection.hpp"
 
 namespace zelto::platform {
@@ -12,6 +13,9 @@ struct X11ManagersScreen {
   bool operator==(const X11ManagersScreen&) const = default;
 };
 
+/// Whether the manager made such a window, even if it is smaller than the screen.
+bool has_managers_screen(const X11Connection& x);
+
 class X11ManagersScreenFinder {
 public:
   /// Has the connection get events whenever another one may have come.
@@ -21,10 +25,10 @@ public:
   X11ManagersScreen find();
 
 private:
-  bool is_screen(xcb_window_t window) const;
-
   const X11Connection& x_;
   xcb_window_t overlay_ = XCB_NONE;
+  xcb_window_t screen_ = XCB_NONE;
+  Instant last_fit_{};  // of that window
 };
 
 }  // namespace zelto::platform

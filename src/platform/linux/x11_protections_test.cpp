@@ -365,6 +365,8 @@ TEST_F(X11CoverTest, HidesWhatOnlyACompositingManagerPaints) {
     return picture && pixels_of(*picture)[40 * width + 200] == red;
   };
   manager->set_width(width / 2);
+  std::this_thread::sleep_for(milliseconds(100));
+  EXPECT_FALSE(sees_windows()) << "which GNOME may have locked; its screen grows a moment after a monitor came";
   EXPECT_TRUE(comes_true(sees_windows)) << "as nothing else has all of the screen";
   EXPECT_TRUE(hides_all());
   manager->set_width(width);
@@ -398,6 +400,26 @@ TEST_F(X11CoverTest, HidesWhatOnlyACompositingManagerPaints) {
   EXPECT_TRUE(manager->may_let_through(later));
   EXPECT_EQ(screen(), manager->paint(blue));
   EXPECT_TRUE(turns_into(manager->paint(red)));
+}
+
+/// GNOME locks the screen without a window.
+TEST_F(X11CoverTest, MarksShowNothingThatACompositingManagerHides) {
+  const PlayedManager manager(server.display());
+  const Picture locked = manager.paint(grey);
+  const auto region = seat->screen().open_region({0, 0, width, height}).value();
+  EXPECT_EQ(pixels_of(region->grab_region().value()), locked);
+  const auto overlay = seat->open_overlay({0, 0, width, height}, "Marks").value();
+  const auto line = [](double top) { return Mark{.points = {{20, top}, {780, top}}, .width = 9, .color = 0xffffff}; };
+  ASSERT_TRUE(overlay->draw({line(150), line(290)}));
+  EXPECT_EQ(pixels_of(region->grab_region().value()), locked);
+  EXPECT_EQ(pictures().first, locked) << "also for those who begin to watch now";
+
+  ASSERT_TRUE(overlay->draw({line(290)}));
+  manager.paint(blue);
+  EXPECT_TRUE(comes_true([&] {
+    return region->wait_for_change(milliseconds(100)).value() &&
+           pixels_of(region->grab_region().value())[std::size_t{150} * width + 200] == blue;
+  })) << "when only another mark is left";
 }
 
 TEST_P(X11CoverAnywhereTest, IsTheOnlyNewWindowForACompositingManager) {
