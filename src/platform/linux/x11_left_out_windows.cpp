@@ -94,10 +94,14 @@ Result<void> X11LeftOutWindows::prepare() {
   for (const xcb_window_t window : windows) {
     const auto mark = mark_of(x_, window);
     if (!mark || !mark->is_left_out) continue;
-    const auto attributes = x_.reply(xcb_get_window_attributes_reply, xcb_get_window_attributes(x_, window));
-    if (attributes && (*attributes)->map_state == XCB_MAP_STATE_VIEWABLE) shown_[window] = mark->bare_screen;
+    if (is_visible(window)) shown_[window] = mark->bare_screen;
   }
   return {};
+}
+
+bool X11LeftOutWindows::is_visible(xcb_window_t window) const {
+  const auto attributes = x_.reply(xcb_get_window_attributes_reply, xcb_get_window_attributes(x_, window));
+  return attributes && (*attributes)->map_state == XCB_MAP_STATE_VIEWABLE;
 }
 
 xcb_window_t X11LeftOutWindows::screen() const {
@@ -158,8 +162,10 @@ void X11LeftOutWindows::on_map(const xcb_map_notify_event_t& event) {
     shown_[event.window] = mark->bare_screen;
     if (mark->bare_screen == XCB_NONE) add_place_of(event.window);
     ++version_;
-  } else if (!mark && event.override_redirect != 0) {
-    // It came and went, perhaps while a picture was taken, and nobody knows any more what it was, or where.
+  }
+  if (event.override_redirect != 0 && !is_visible(event.window)) {
+    // It came and went, perhaps while a picture was taken, and nobody knows any more what it was, or where. Another one
+    // may have its name by now.
     const xcb_rectangle_t everywhere{0, 0, x_.screen().width_in_pixels, x_.screen().height_in_pixels};
     xcb_xfixes_set_region(x_, recent_place_, 1, &everywhere);
     ++version_;
