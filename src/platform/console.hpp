@@ -4,6 +4,7 @@
 #include <filesystem>
 #include <optional>
 #include <string>
+#include <string_view>
 
 #include "platform/failure.hpp"
 
@@ -17,12 +18,15 @@ struct Console {
   std::string display;                   // what programs call it
   std::filesystem::path authority;       // the file with its password; empty when it wants none, or does not answer now
   bool has_user = false;                 // somebody has signed in there
-  std::string session;                   // what the login service calls it; most sign-in screens have one, too
-  std::optional<std::uint32_t> account;  // whose session it is
+  std::optional<std::uint32_t> account;  // whose session it is; most sign-in screens have one, too
 };
 
 /// None while a text console or Wayland is in front.
 std::optional<Console> present_console();
+
+/// The session on this X server, in front or not, for those of which the login service knows only the terminal. Empty
+/// when there is none.
+std::string session_by_terminal(std::string_view display);
 
 /// Presses Ctrl+Alt+Del there, as a person would.
 Result<void> press_ctrl_alt_del(const Console& console);

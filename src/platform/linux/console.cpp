@@ -250,12 +250,29 @@ std::optional<Console> present_console() {
   if (!number) return std::nullopt;
   const auto server = server_process(*number);
   if (server && !may_serve(*server, session)) return std::nullopt;
-  Console console{.number = *number, .session = session};
+  Console console{.number = *number};
   console.display = fmt::format(":{}", console.number);
   if (server) console.authority = authority_of(*server, console.number);
   console.has_user = property(sd_session_get_class, session) == "user";
   if (uid_t account = 0; sd_session_get_uid(session.c_str(), &account) >= 0) console.account = account;
   return console;
+}
+
+std::string session_by_terminal(std::string_view display) {
+  const auto number = read_number(x11_server_number(display));
+  char** list = nullptr;
+  if (!number || sd_get_sessions(&list) <= 0) return {};
+  std::string found;
+  for (char** entry = list; *entry != nullptr; ++entry) {
+    const Text session(*entry);
+    // Whoever has signed out may have left something running, and have signed in there again.
+    const bool is_open = property(sd_session_get_type, session.get()) == "x11" &&
+                         property(sd_session_get_display, session.get()).empty() &&
+                         property(sd_session_get_state, session.get()) != "closing";
+    if (found.empty() && is_open && server_at_terminal_of(session.get()) == number) found = session.get();
+  }
+  std::free(list);
+  return found;
 }
 
 Result<void> press_ctrl_alt_del(const Console& console) {

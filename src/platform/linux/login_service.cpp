@@ -1,7 +1,5 @@
 #include "platform/linux/login_service.hpp"
 
-#include <fmt/format.h>
-
 #include <algorithm>
 #include <chrono>
 #include <functional>
@@ -38,13 +36,10 @@ bool comes_true(Duration limit, const std::function<bool()>& condition) {
   return true;
 }
 
-/// That of GNOME's sign-in screen doesn't tell the service which server a session has, but then it can be the one in
-/// front.
+/// GNOME's sign-in screen doesn't tell the service which server a session has.
 std::string session_to_lock(const std::string& display) {
   std::string session = login_session_of(display);
-  if (!session.empty()) return session;
-  const auto console = present_console();
-  return console && console->display == fmt::format(":{}", x11_server_number(display)) ? console->session : "";
+  return session.empty() ? session_by_terminal(display) : session;
 }
 
 /// The service only passes the wish on, and succeeds even when no program takes it.

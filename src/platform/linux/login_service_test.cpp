@@ -195,17 +195,23 @@ TEST(LoginService, LocksTheSessionOfItsDisplay) {
   });
 }
 
-TEST(LoginService, LocksTheSessionInFrontWhoseDisplayNobodyTold) {
+TEST(LoginService, LocksTheSessionWhoseDisplayNobodyTold) {
   run_with_own_bus([] {
     std::filesystem::create_directories("/run/systemd/seats");
     std::ofstream("/run/systemd/seats/seat0") << "IS_SEAT0=1\nACTIVE=12\nACTIVE_UID=0\nSESSIONS=12\n";
     std::ofstream("/run/systemd/sessions/12")
         << "UID=0\nACTIVE=1\nSTATE=active\nTYPE=x11\nCLASS=user\nSEAT=seat0\nVTNR=3\n";
+    std::ofstream("/run/systemd/sessions/11")  // signed out, but something still runs
+        << "UID=0\nACTIVE=0\nSTATE=closing\nTYPE=x11\nCLASS=user\nSEAT=seat0\nVTNR=3\n";
     const VirtualServer server({640, 480, {"-fp", "vt3"}});  // this one has no terminal, but the word for it
     const VirtualServer other;
     StandIn service(login, StandIn::Mood::works);
     EXPECT_FALSE(LoginService(other.display()).lock());
     EXPECT_THAT(service.take_log(), IsEmpty());
+    EXPECT_TRUE(LoginService(server.display()).lock());
+    EXPECT_THAT(service.take_log(), ElementsAre("LockSession 12", "GetSession 12"));
+
+    std::ofstream("/run/systemd/seats/seat0") << "IS_SEAT0=1\nSESSIONS=12\n";  // a text terminal is in front
     EXPECT_TRUE(LoginService(server.display()).lock());
     EXPECT_THAT(service.take_log(), ElementsAre("LockSession 12", "GetSession 12"));
   });
