@@ -71,14 +71,18 @@ async::Awaitable<> take_up_wishes(session::EngineCore core, async::Clock clock) 
   if (!wishes.empty()) {
     const auto actions = core.part<host::HostActions>();
     const host::HostControl control = actions->begin_control();
+    for (const std::string& wish : wishes) control.run_host_action(wish, [](const auto&) {});
     const BootInstant end = clock.now() + longest_absence;
-    while (actions->live_controls() == 1 && clock.now() < end) {
-      // Again and again, since the new screen may not be ready yet. What is on stays as it is.
-      for (const std::string& wish : wishes) control.run_host_action(wish, [](const auto&) {});
-      co_await async::take(clock.after(250ms));
-    }
+    while (actions->live_controls() == 1 && clock.now() < end) co_await async::take(clock.after(250ms));
   }
   inheritance->is_open = false;
+}
+
+async::Awaitable<> renew_wishes(session::EngineCore core, async::Clock clock) {
+  while (true) {
+    co_await async::take(clock.after(250ms));
+    core.part<host::HostActions>()->renew();
+  }
 }
 
 }  // namespace zelto::helper

@@ -14,4 +14,8 @@ void leave_wishes(const session::EngineCore& core);
 /// Switches it on here at once. When no session comes back it ends as it would with the last one.
 async::Awaitable<> take_up_wishes(session::EngineCore core, async::Clock clock = {});
 
+/// Switches on what could not begin, since a new screen may not be ready yet, or what has ended with its server: some
+/// sign-in screens begin theirs anew, under the same number, when somebody signs out. Never ends by itself.
+async::Awaitable<> renew_wishes(session::EngineCore core, async::Clock clock = {});
+
 }  // namespace zelto::helper

@@ -80,6 +80,7 @@ TEST_F(LeftWishes, hold_on_the_next_screen_until_their_session_ends) {
     Host next = new_host();
     next.seat->with_script([](auto& script) { script.protection_failure = platform::Failure::not_found(); });
     async::Task<> taking_up = runtime_.spawn(take_up_wishes(next.core, clock_));
+    const async::Task<> renewal = runtime_.spawn(renew_wishes(next.core, clock_));
     std::this_thread::sleep_for(100ms);
     next.seat->with_script([](auto& script) { script.protection_failure.reset(); });  // the screen is ready now
     const auto is_covered = [&] {

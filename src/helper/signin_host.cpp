@@ -30,6 +30,7 @@ void run_signin_host(const Parameter&) try {
   const engine::ZeltoEngine engine(platform::program_data_folder().string(), commands::all_command_families(),
                                    std::max(std::thread::hardware_concurrency(), 1U));
   auto wishes = engine.run([](session::EngineCore core) { return take_up_wishes(std::move(core)); });
+  const auto renewal = engine.run([](session::EngineCore core) { return renew_wishes(std::move(core)); });
   auto loop = engine.run([&](session::EngineCore core) { return run_host_loop(std::move(core), settings, identity); });
   const auto leave = [](const session::EngineCore& core) { return async::blocking([core] { leave_wishes(core); }); };
   while (!stop.wait(std::chrono::seconds(5))) {

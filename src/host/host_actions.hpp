@@ -50,6 +50,9 @@ public:
   /// The actions by which another program can go on with what sessions have switched on here.
   std::vector<std::string> lasting_actions() const { return switches_->lasting_actions(); }
 
+  /// Tries again what could not be switched on, or has ended by itself.
+  void renew() const { switches_->renew(); }
+
   /// Has this done, too, when the last control ends: features hide what they show to the person. It may block.
   void undo_at_end(std::function<void()> undo) const { switches_->undo_at_end(std::move(undo)); }
 

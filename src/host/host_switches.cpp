@@ -1,5 +1,6 @@
 #include "host/host_switches.hpp"
 
+#include <algorithm>
 #include <utility>
 
 #include "async/blocking.hpp"
@@ -57,6 +58,15 @@ void HostSwitches::turn(Kind kind, bool on, Report report) {
   Wish& wish = wishes_[index_of(kind)];
   wish.on = on;
   wish.reports.push_back(std::move(report));
+  start_work(std::move(lock));
+}
+
+void HostSwitches::renew() {
+  std::unique_lock lock(mutex_);
+  if (std::ranges::find(is_wanted_, true) == is_wanted_.end()) return;
+  for (const Kind kind : {Kind::privacy, Kind::block}) {
+    if (is_wanted_[index_of(kind)]) wishes_[index_of(kind)].on = true;
+  }
   start_work(std::move(lock));
 }
 

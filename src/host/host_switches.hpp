@@ -39,6 +39,9 @@ public:
   enum class Kind { privacy, block };
   void turn(Kind kind, bool on, Report report);
 
+  /// Tries again what could not be switched on, or has ended by itself, as with an X server that begins anew.
+  void renew();
+
   /// Asks for the screen to be locked when the last control ends.
   void lock_when_sessions_end(bool lock);
 

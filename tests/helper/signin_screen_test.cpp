@@ -317,6 +317,13 @@ TEST_F(SigninScreen, the_next_screen_is_covered_as_the_one_before) {
   EXPECT_THAT(log(), Not(HasSubstr("host ready"))) << "before the technician is back";
   ASSERT_TRUE(reaches("host active"));
   EXPECT_TRUE(is_covered(":7"));
+
+  // LightDM begins its server anew when somebody signs out.
+  computer_.run({"pkill", "-f", "^Xvfb :7"});
+  ASSERT_TRUE(eventually([&] { return !exists("tmp/.X11-unix/X7"); }));
+  start_server(":7");
+  ASSERT_TRUE(eventually([] { return platform::X11Connection::open(":7").has_value(); }));
+  EXPECT_TRUE(eventually([&] { return is_covered(":7"); }, 5s));
   viewer.call("remote_close", json::object({{"session", session}}));
   EXPECT_TRUE(eventually([&] { return !is_covered(":7"); }));
 }
