@@ -1,5 +1,6 @@
 #include "helper/left_wishes.hpp"
 
+#include <algorithm>
 #include <atomic>
 #include <chrono>
 #include <cstdlib>
@@ -10,6 +11,7 @@
 #include "platform/files.hpp"
 #include "platform/folders.hpp"
 #include "platform/signin_files.hpp"
+#include "session/view/status_snapshot.hpp"
 
 namespace zelto::helper {
 namespace {
@@ -18,6 +20,8 @@ using namespace std::chrono_literals;
 
 /// Viewers ask for a minute whether a computer that went away is back.
 constexpr std::chrono::seconds longest_absence = 90s;
+/// They ask every second, but may have to notice first that it has gone.
+constexpr std::chrono::seconds longest_hesitation = 30s;
 
 struct LeftWishes {
   std::uint64_t left_at = 0;
@@ -72,8 +76,12 @@ async::Awaitable<> take_up_wishes(session::EngineCore core, async::Clock clock) 
     const auto actions = core.part<host::HostActions>();
     const host::HostControl control = actions->begin_control();
     for (const std::string& wish : wishes) control.run_host_action(wish, [](const auto&) {});
-    const BootInstant end = clock.now() + longest_absence;
-    while (actions->live_controls() == 1 && clock.now() < end) co_await async::take(clock.after(250ms));
+    BootInstant out_of_reach = clock.now();
+    const BootInstant end = out_of_reach + longest_absence;
+    while (actions->live_controls() == 1 && clock.now() < std::min(end, out_of_reach + longest_hesitation)) {
+      co_await async::take(clock.after(250ms));
+      if ((co_await session::build_remote_status(core)).phase != session::Phase::ready) out_of_reach = clock.now();
+    }
   }
   inheritance->is_open = false;
 }

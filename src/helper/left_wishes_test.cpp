@@ -47,6 +47,11 @@ protected:
     return host;
   }
 
+  static async::Awaitable<> become_ready(session::EngineCore core) {
+    const auto shared = co_await core.shared->lock();
+    shared->status.phase = session::Phase::ready;
+  }
+
   std::vector<std::string> log_of_the_end(const Host& host) const {
     EXPECT_TRUE(runtime_.spawn(host.core.unfinished.done_within(10s)).wait().value());
     return host.seat->take_log();
@@ -72,6 +77,15 @@ TEST_F(LeftWishes, hold_on_the_next_screen_until_their_session_ends) {
   } cases[] = {
       {"the session comes back", [](Host& host) { host.begin_session(); }},
       {"it does not", [&](Host&) { clock_.skip(2min); }},
+      {"it could, but does not",
+       [&](Host& host) {
+         clock_.skip(40s);
+         std::this_thread::sleep_for(300ms);
+         EXPECT_THAT(host.seat->take_log(), testing::IsEmpty()) << "before the service knows the new host";
+         runtime_.spawn(become_ready(host.core)).wait();
+         std::this_thread::sleep_for(300ms);  // until it has been seen
+         clock_.skip(31s);
+       }},
   };
   for (const auto& [name, go_on] : cases) {
     SCOPED_TRACE(name);
@@ -91,7 +105,7 @@ TEST_F(LeftWishes, hold_on_the_next_screen_until_their_session_ends) {
     leave_wishes(next.core);
     EXPECT_EQ(content(file), left) << "or hosts that always fail would hide the screen for ever";
     go_on(next);
-    taking_up.wait();
+    EXPECT_TRUE(test::eventually([&] { return taking_up.try_take().has_value(); }, 10s));
     if (next.session) EXPECT_THAT(next.seat->take_log(), testing::IsEmpty());
     next.session.reset();
     EXPECT_THAT(log_of_the_end(next), ElementsAre(cover + "off", "lock"));
