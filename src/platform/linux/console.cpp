@@ -265,11 +265,9 @@ std::string session_by_terminal(std::string_view display) {
   std::string found;
   for (char** entry = list; *entry != nullptr; ++entry) {
     const Text session(*entry);
-    // Whoever has signed out may have left something running, and have signed in there again.
-    const bool is_open = property(sd_session_get_type, session.get()) == "x11" &&
-                         property(sd_session_get_display, session.get()).empty() &&
-                         property(sd_session_get_state, session.get()) != "closing";
-    if (found.empty() && is_open && server_at_terminal_of(session.get()) == number) found = session.get();
+    const bool is_candidate = found.empty() && property(sd_session_get_type, session.get()) == "x11" &&
+                              property(sd_session_get_display, session.get()).empty() && !has_signed_out(session.get());
+    if (is_candidate && server_at_terminal_of(session.get()) == number) found = session.get();
   }
   std::free(list);
   return found;

@@ -186,6 +186,7 @@ TEST(LoginService, LocksTheSessionOfItsDisplay) {
 
     // Those of sign-in screens that have handed their server on linger, and another screen is in front.
     std::filesystem::remove("/run/systemd/sessions/7");
+    std::ofstream("/run/systemd/sessions/5") << "UID=1000\nACTIVE=0\nSTATE=closing\nTYPE=x11\nDISPLAY=:7\nCLASS=user\n";
     for (const auto& [session, kind] : {std::pair("c6", "greeter"), {"7", "user"}, {"c8", "greeter"}}) {
       std::ofstream(fmt::format("/run/systemd/sessions/{}", session))
           << "UID=1000\nACTIVE=0\nSTATE=online\nTYPE=x11\nDISPLAY=:7\nCLASS=" << kind << "\n";

@@ -36,10 +36,17 @@ std::string login_session_of(std::string_view display) {
     const Text shown(raw);
     if (x11_server_number(shown.get()) != number) continue;
     is_active = sd_session_is_active(session.get()) > 0;
-    if (is_active || found.empty() || !is_sign_in_screen(session.get())) found = session.get();
+    const bool is_wanted = !has_signed_out(session.get()) && (found.empty() || !is_sign_in_screen(session.get()));
+    if (is_active || is_wanted) found = session.get();
   }
   std::free(list);
   return found;
+}
+
+bool has_signed_out(const std::string& session) {
+  char* state = nullptr;
+  if (sd_session_get_state(session.c_str(), &state) < 0) return false;
+  return Text(state).get() == std::string_view("closing");
 }
 
 bool is_sign_in_screen(const std::string& session) {
