@@ -214,6 +214,7 @@ Result<std::optional<X11Keyboard::Repetition>> X11Keyboard::press_key(xcb_keycod
 }
 
 Result<void> X11Keyboard::strike_key(xcb_keycode_t key) const {
+  xcb_test_fake_input(*x_, XCB_KEY_RELEASE, key, 0, XCB_NONE, 0, 0, 0);  // somebody may hold it
   xcb_test_fake_input(*x_, XCB_KEY_PRESS, key, 0, XCB_NONE, 0, 0, 0);
   return send_key(key, false);
 }

@@ -58,7 +58,7 @@ public:
   Hands& operator=(const Hands&) = delete;
 
   bool press(const KeyChord& chord) {
-    const std::uint8_t in_the_way = keyboard_.locked_modifiers() & chord.heeds & ~unlocked_;
+    const std::uint8_t in_the_way = keyboard_.locked_modifiers() & chord.heeds;
     unlocked_ |= in_the_way;
     return keyboard_.set_locks(in_the_way, false) && hold(chord.modifiers) && keyboard_.strike_key(chord.key);
   }
