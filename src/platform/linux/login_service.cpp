@@ -1,5 +1,7 @@
 #include "platform/linux/login_service.hpp"
 
+#include <systemd/sd-login.h>
+
 #include <algorithm>
 #include <chrono>
 #include <functional>
@@ -8,13 +10,15 @@
 #include "platform/console.hpp"
 #include "platform/linux/login_session.hpp"
 #include "platform/linux/message_bus.hpp"
+#include "platform/linux/xscreensaver.hpp"
 
 namespace zelto::platform {
 namespace {
 
-using std::chrono::milliseconds;
-
 constexpr BusObject manager{"org.freedesktop.login1", "/org/freedesktop/login1", "org.freedesktop.login1.Manager"};
+
+constexpr BusObject screen_saver_of_cinnamon{"org.cinnamon.ScreenSaver", "/org/cinnamon/ScreenSaver",
+                                             "org.cinnamon.ScreenSaver"};
 
 /// Each desktop has its own.
 constexpr BusObject screen_savers[] = {
@@ -22,16 +26,15 @@ constexpr BusObject screen_savers[] = {
     {"org.gnome.ScreenSaver", "/org/gnome/ScreenSaver", "org.gnome.ScreenSaver"},
     {"org.mate.ScreenSaver", "/org/mate/ScreenSaver", "org.mate.ScreenSaver"},
     {"org.xfce.ScreenSaver", "/org/xfce/ScreenSaver", "org.xfce.ScreenSaver"},
+    screen_saver_of_cinnamon,
 };
-constexpr BusObject screen_saver_of_cinnamon{"org.cinnamon.ScreenSaver", "/org/cinnamon/ScreenSaver",
-                                             "org.cinnamon.ScreenSaver"};
 
 /// Nobody tells of it in a way that all desktops share, so this looks from time to time.
-bool comes_true(Duration limit, const std::function<bool()>& condition) {
-  const Instant end = SteadyClock::now() + limit;
+bool comes_true(const std::function<bool()>& condition) {
+  const Instant end = SteadyClock::now() + std::chrono::seconds(3);
   while (!condition()) {
     if (SteadyClock::now() >= end) return false;
-    std::this_thread::sleep_for(milliseconds(50));
+    std::this_thread::sleep_for(std::chrono::milliseconds(50));
   }
   return true;
 }
@@ -42,40 +45,26 @@ std::string session_to_lock(const std::string& display) {
   return session.empty() ? session_by_terminal(display) : session;
 }
 
-/// The service only passes the wish on, and succeeds even when no program takes it.
-bool lock_session(const std::string& session) {
-  const auto bus = MessageBus::of_computer();
-  if (!bus || !bus->call(manager, "LockSession", "s", session.c_str())) return false;
-  const auto found = bus->call(manager, "GetSession", "s", session.c_str());
+/// Gives the object that tells whether the session is locked; empty when there is none.
+std::string ask_login_service(const MessageBus& computer, const std::string& session) {
+  if (session.empty() || !computer.call(manager, "LockSession", "s", session.c_str())) return {};
+  const auto found = computer.call(manager, "GetSession", "s", session.c_str());
   const char* path = nullptr;
-  if (!found || sd_bus_message_read(found->get(), "o", &path) < 0) return false;
-  const BusObject object{manager.service, path, "org.freedesktop.login1.Session"};
-  return comes_true(milliseconds(3000), [&] { return bus->flag(object, "LockedHint").value_or(false); });
+  return found && sd_bus_message_read(found->get(), "o", &path) >= 0 ? path : "";
 }
 
-bool becomes_active(const MessageBus& bus, const BusObject& screen_saver) {
-  return comes_true(milliseconds(1000), [&] {
-    const auto reply = bus.call(screen_saver, "GetActive", "");
-    int active = 0;
-    return reply && sd_bus_message_read(reply->get(), "b", &active) >= 0 && active != 0;
-  });
-}
-
-/// Its screen saver is there only while it is needed. It wants a message to show, and tells the login service nothing.
-bool lock_cinnamon() {
+/// Its screen saver is there only while it is needed, and wants a message to show.
+void ask_cinnamon(const MessageBus& desktop) {
   constexpr BusObject names{"org.freedesktop.DBus", "/org/freedesktop/DBus", "org.freedesktop.DBus"};
-  const auto bus = MessageBus::of_desktop();
-  if (!bus || !bus->call(names, "GetNameOwner", "s", "org.Cinnamon")) return false;
-  (void)bus->call(names, "StartServiceByName", "su", screen_saver_of_cinnamon.service, 0);
-  const auto takes_wish = [&] { return bus->call(screen_saver_of_cinnamon, "Lock", "s", "").has_value(); };
-  return comes_true(milliseconds(3000), takes_wish) && becomes_active(*bus, screen_saver_of_cinnamon);
+  if (!desktop.call(names, "GetNameOwner", "s", "org.Cinnamon")) return;
+  (void)desktop.call(names, "StartServiceByName", "su", screen_saver_of_cinnamon.service, 0);
+  comes_true([&] { return desktop.call(screen_saver_of_cinnamon, "Lock", "s", "").has_value(); });
 }
 
-bool lock_by_screen_saver() {
-  const auto bus = MessageBus::of_desktop();
-  return bus && std::ranges::any_of(screen_savers, [&](const BusObject& screen_saver) {
-           return bus->call(screen_saver, "Lock", "") && becomes_active(*bus, screen_saver);
-         });
+bool is_active(const MessageBus& desktop, const BusObject& screen_saver) {
+  const auto reply = desktop.call(screen_saver, "GetActive", "");
+  int active = 0;
+  return reply && sd_bus_message_read(reply->get(), "b", &active) >= 0 && active != 0;
 }
 
 }  // namespace
@@ -95,10 +84,28 @@ Result<void> LoginService::restart(Duration delay, std::string_view reason) {
 Result<void> LoginService::lock() {
   const std::string session = session_to_lock(display_);
   if (is_sign_in_screen(session)) return {};  // it never says that it is locked, but nothing is open there
-  if (lock_cinnamon()) return {};
-  if (!session.empty() && lock_session(session)) return {};
-  if (lock_by_screen_saver()) return {};
-  return tl::unexpected(Failure::access_denied());
+  const auto computer = MessageBus::of_computer(), desktop = MessageBus::of_desktop();
+  const auto is_in_front = [&] { return !session.empty() && sd_session_is_active(session.c_str()) > 0; };
+  const bool was_in_front = is_in_front();
+
+  // Nobody tells which program locks this desktop. Most take the wish of the login service.
+  const std::string path = computer ? ask_login_service(*computer, session) : "";
+  if (desktop) {
+    ask_cinnamon(*desktop);
+    for (const BusObject& screen_saver : screen_savers) desktop->tell(screen_saver, "Lock");
+  }
+  const auto x = X11Connection::open(display_);  // after the others: a server may hang
+  if (x) ask_xscreensaver(**x);
+
+  const BusObject object{manager.service, path.c_str(), "org.freedesktop.login1.Session"};
+  const bool is_locked = comes_true([&] {
+    return (!path.empty() && computer->flag(object, "LockedHint").value_or(false)) ||
+           (desktop && std::ranges::any_of(screen_savers, [&](const auto& one) { return is_active(*desktop, one); })) ||
+           (x && is_locked_by_xscreensaver(**x)) ||
+           (was_in_front && !is_in_front());  // that of LightDM brings the sign-in screen to the front
+  });
+  if (!is_locked) return tl::unexpected(Failure::access_denied());
+  return {};
 }
 
 }  // namespace zelto::platform

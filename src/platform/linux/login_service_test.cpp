@@ -18,6 +18,7 @@
 #include <mutex>
 #include <thread>
 
+#include "platform/linux/x11_connection.hpp"
 #include "platform/scripted/virtual_server.hpp"
 #include "support/own_run.hpp"
 
@@ -64,7 +65,7 @@ private:
 /// A program that has taken a name on the bus. It notes what it is asked, and answers as the test wants.
 class StandIn {
 public:
-  enum class Mood { works, refuses, says_nothing };
+  enum class Mood { works, works_in_silence, refuses, says_nothing };
 
   StandIn(const char* name, Mood mood, bool locks = true)
       : mood_(mood), locks_(locks), wants_message_(name == std::string_view("org.cinnamon.ScreenSaver")) {
@@ -109,6 +110,7 @@ private:
       return sd_bus_reply_method_errorf(message, SD_BUS_ERROR_INVALID_ARGS, "No");
     }
     if (member == "LockSession" || member == "Lock") is_locked_ = locks_;
+    if (mood_ == Mood::works_in_silence) return 1;
     if (member == "GetSession") return sd_bus_reply_method_return(message, "o", "/org/freedesktop/login1/session/_37");
     return sd_bus_reply_method_return(message, "");
   }
@@ -147,7 +149,8 @@ constexpr const char* login = "org.freedesktop.login1";
 void run_with_own_bus(const std::function<void()>& test) {
   const bool has_own_run = test::with_own_run([&] {
     std::filesystem::create_directories("/run/systemd/sessions");
-    std::ofstream("/run/systemd/sessions/7") << "UID=1000\nACTIVE=1\nSTATE=active\nTYPE=x11\nCLASS=user\nDISPLAY=:7\n";
+    std::ofstream("/run/systemd/sessions/7")
+        << "UID=1000\nACTIVE=1\nSTATE=active\nTYPE=x11\nCLASS=user\nDISPLAY=:1007\n";
     // The servers of other tests would end when this one asks them who they are before anybody uses them.
     std::filesystem::create_directories("/tmp/.X11-unix");
     EXPECT_EQ(mount("tmpfs", "/tmp/.X11-unix", "tmpfs", 0, nullptr), 0);
@@ -159,7 +162,7 @@ void run_with_own_bus(const std::function<void()>& test) {
 
 TEST(LoginService, RestartsTheComputerAndSaysWhy) {
   run_with_own_bus([] {
-    LoginService computer(":7");
+    LoginService computer(":1007");
     const Instant start = SteadyClock::now();
     EXPECT_FALSE(computer.restart(5s, "why")) << "there is none";
     for (const auto mood : {StandIn::Mood::works, StandIn::Mood::refuses, StandIn::Mood::says_nothing}) {
@@ -175,13 +178,13 @@ TEST(LoginService, RestartsTheComputerAndSaysWhy) {
 TEST(LoginService, LocksTheSessionOfItsDisplay) {
   run_with_own_bus([] {
     StandIn service(login, StandIn::Mood::works);
-    EXPECT_FALSE(LoginService(":8").lock()) << "nobody's session, and no screen saver";
+    EXPECT_FALSE(LoginService(":1008").lock()) << "nobody's session, and no screen saver";
     EXPECT_THAT(service.take_log(), IsEmpty());
-    EXPECT_TRUE(LoginService(":7").lock());
+    EXPECT_TRUE(LoginService(":1007").lock());
     EXPECT_THAT(service.take_log(), ElementsAre("LockSession 7", "GetSession 7"));
     std::ofstream("/run/systemd/sessions/c9")
-        << "UID=105\nACTIVE=1\nSTATE=active\nTYPE=x11\nCLASS=greeter\nDISPLAY=:9\n";
-    EXPECT_TRUE(LoginService(":9").lock()) << "nobody has signed in there";
+        << "UID=105\nACTIVE=1\nSTATE=active\nTYPE=x11\nCLASS=greeter\nDISPLAY=:1009\n";
+    EXPECT_TRUE(LoginService(":1009").lock()) << "nobody has signed in there";
     EXPECT_THAT(service.take_log(), IsEmpty());
 
     // Those of sign-in screens that have handed their server on linger, and another screen is in front.
@@ -189,9 +192,9 @@ TEST(LoginService, LocksTheSessionOfItsDisplay) {
     std::ofstream("/run/systemd/sessions/5") << "UID=1000\nACTIVE=0\nSTATE=closing\nTYPE=x11\nDISPLAY=:7\nCLASS=user\n";
     for (const auto& [session, kind] : {std::pair("c6", "greeter"), {"7", "user"}, {"c8", "greeter"}}) {
       std::ofstream(fmt::format("/run/systemd/sessions/{}", session))
-          << "UID=1000\nACTIVE=0\nSTATE=online\nTYPE=x11\nDISPLAY=:7\nCLASS=" << kind << "\n";
+          << "UID=1000\nACTIVE=0\nSTATE=online\nTYPE=x11\nDISPLAY=:1007\nCLASS=" << kind << "\n";
     }
-    EXPECT_TRUE(LoginService(":7").lock());
+    EXPECT_TRUE(LoginService(":1007").lock());
     EXPECT_THAT(service.take_log(), ElementsAre("LockSession 7", "GetSession 7"));
   });
 }
@@ -221,13 +224,44 @@ TEST(LoginService, LocksTheSessionWhoseDisplayNobodyTold) {
 TEST(LoginService, AsksTheScreenSaverWhenNobodyLocks) {
   run_with_own_bus([] {
     const StandIn service(login, StandIn::Mood::works, false);
-    const Instant start = SteadyClock::now();
-    EXPECT_FALSE(LoginService(":7").lock());
-    const StandIn idle("org.freedesktop.ScreenSaver", StandIn::Mood::works, false);
-    StandIn screen_saver("org.mate.ScreenSaver", StandIn::Mood::works);
-    EXPECT_TRUE(LoginService(":7").lock());
-    EXPECT_THAT(screen_saver.take_log(), ElementsAre("Lock"));
-    EXPECT_LT(SteadyClock::now() - start, 30s);
+    EXPECT_FALSE(LoginService(":1007").lock());
+    StandIn idle("org.freedesktop.ScreenSaver", StandIn::Mood::works, false);
+    {
+      StandIn screen_saver("org.mate.ScreenSaver", StandIn::Mood::works_in_silence);
+      EXPECT_TRUE(LoginService(":1007").lock());
+      EXPECT_THAT(screen_saver.take_log(), ElementsAre("Lock"));
+    }
+    idle.take_log();
+    const std::jthread sign_in_screen([&](const std::stop_token& stop) {
+      while (!stop.stop_requested() && idle.take_log().empty()) std::this_thread::sleep_for(10ms);
+      std::ofstream("/run/systemd/sessions/7") << "UID=1000\nACTIVE=0\nSTATE=online\nTYPE=x11\nDISPLAY=:1007\n";
+    });
+    EXPECT_TRUE(LoginService(":1007").lock()) << "it has come to the front";
+  });
+}
+
+TEST(LoginService, AsksTheScreenSaverOfAnXServer) {
+  run_with_own_bus([] {
+    const VirtualServer server;
+    const auto x = X11Connection::open(server.display()).value();
+    const xcb_window_t window = xcb_generate_id(*x);
+    xcb_create_window(*x, XCB_COPY_FROM_PARENT, window, x->root(), 0, 0, 1, 1, 0, XCB_WINDOW_CLASS_INPUT_ONLY,
+                      XCB_COPY_FROM_PARENT, 0, nullptr);
+    x->check(xcb_change_property_checked(*x, XCB_PROP_MODE_REPLACE, window, x->atom("_SCREENSAVER_VERSION"),
+                                         XCB_ATOM_STRING, 8, 4, "6.06"));
+    const std::jthread screen_saver([&](const std::stop_token& stop) {
+      const xcb_atom_t lock = x->atom("LOCK");
+      while (!stop.stop_requested()) {
+        const X11Reply<xcb_generic_event_t> event{xcb_poll_for_event(*x)};
+        const auto* const wish = reinterpret_cast<const xcb_client_message_event_t*>(event.get());
+        if (wish != nullptr && wish->type == x->atom("SCREENSAVER") && wish->data.data32[0] == lock) {
+          x->check(xcb_change_property_checked(*x, XCB_PROP_MODE_REPLACE, x->root(), x->atom("_SCREENSAVER_STATUS"),
+                                               XCB_ATOM_INTEGER, 32, 1, &lock));
+        }
+        std::this_thread::sleep_for(10ms);
+      }
+    });
+    EXPECT_TRUE(LoginService(server.display()).lock());
   });
 }
 
@@ -243,7 +277,7 @@ TEST(LoginService, StartsTheScreenSaverOfCinnamon) {
       StandIn screen_saver("org.cinnamon.ScreenSaver", StandIn::Mood::works);
       while (!stop.stop_requested()) std::this_thread::sleep_for(10ms);
     });
-    EXPECT_TRUE(LoginService(":7").lock());
+    EXPECT_TRUE(LoginService(":1007").lock());
   });
 }
 

@@ -39,6 +39,15 @@ Result<BusMessage> MessageBus::send(sd_bus_message& message) const {
   return BusMessage(reply);
 }
 
+void MessageBus::tell(const BusObject& object, const char* method) const {
+  sd_bus_message* made = nullptr;
+  sd_bus_message_new_method_call(bus_.get(), &made, object.service, object.path, object.interface, method);
+  const BusMessage message(made);
+  if (made == nullptr || sd_bus_message_set_expect_reply(made, 0) < 0) return;
+  sd_bus_message_set_auto_start(made, 0);
+  sd_bus_send(bus_.get(), made, nullptr);
+}
+
 Result<bool> MessageBus::flag(const BusObject& object, const char* name) const {
   const auto reply =
       call({object.service, object.path, "org.freedesktop.DBus.Properties"}, "Get", "ss", object.interface, name);

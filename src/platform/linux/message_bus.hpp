@@ -42,6 +42,9 @@ public:
     return send(*made);
   }
 
+  /// Calls a method without arguments, and waits for no answer: some programs never give one.
+  void tell(const BusObject& object, const char* method) const;
+
   /// A property that is a flag.
   Result<bool> flag(const BusObject& object, const char* name) const;
 

@@ -1,0 +1,13 @@
+#pragma once
+
+#include "platform/linux/x11_connection.hpp"
+
+namespace zelto::platform {
+
+/// Asks XScreenSaver to lock, if it runs there. It takes this wish only from programs of its own X server: that of the
+/// login service makes it hide the desktop, and any key brings that back.
+void ask_xscreensaver(const X11Connection& x);
+
+bool is_locked_by_xscreensaver(const X11Connection& x);
+
+}  // namespace zelto::platform
