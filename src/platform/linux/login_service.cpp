@@ -1,6 +1,7 @@
 #include "platform/linux/login_service.hpp"
 
 #include <systemd/sd-login.h>
+#include <unistd.h>
 
 #include <algorithm>
 #include <chrono>
@@ -45,6 +46,13 @@ std::string session_to_lock(const std::string& display) {
   return session.empty() ? session_by_terminal(display) : session;
 }
 
+/// With the rights of the system, this may serve the screen of anybody.
+Result<MessageBus> desktop_of(const std::string& session) {
+  uid_t person = ::geteuid();
+  if (!session.empty()) sd_session_get_uid(session.c_str(), &person);
+  return person == ::geteuid() ? MessageBus::of_desktop() : MessageBus::of_desktop_of(person);
+}
+
 /// Gives the object that tells whether the session is locked; empty when there is none.
 std::string ask_login_service(const MessageBus& computer, const std::string& session) {
   if (session.empty() || !computer.call(manager, "LockSession", "s", session.c_str())) return {};
@@ -84,7 +92,7 @@ Result<void> LoginService::restart(Duration delay, std::string_view reason) {
 Result<void> LoginService::lock() {
   const std::string session = session_to_lock(display_);
   if (is_sign_in_screen(session)) return {};  // it never says that it is locked, but nothing is open there
-  const auto computer = MessageBus::of_computer(), desktop = MessageBus::of_desktop();
+  const auto computer = MessageBus::of_computer(), desktop = desktop_of(session);
   const auto is_in_front = [&] { return !session.empty() && sd_session_is_active(session.c_str()) > 0; };
   const bool was_in_front = is_in_front();
 

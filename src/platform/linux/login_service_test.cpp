@@ -7,6 +7,7 @@
 #include <signal.h>
 #include <spawn.h>
 #include <sys/mount.h>
+#include <sys/syscall.h>
 #include <sys/wait.h>
 #include <systemd/sd-bus.h>
 #include <unistd.h>
@@ -29,18 +30,24 @@ using namespace std::chrono_literals;
 using testing::ElementsAre;
 using testing::IsEmpty;
 
-/// A message bus of the test's own, which stands for the one of the computer and the one of the desktop.
+/// A message bus of the test's own, which stands for the one of the computer and the one of a person's desktop.
 class OwnBus {
 public:
-  OwnBus() {
+  explicit OwnBus(uid_t person = 0) {
+    const std::string account = std::to_string(person), folder = "/run/user/" + account;
+    std::filesystem::create_directories(folder);
+    EXPECT_EQ(chown(folder.c_str(), person, person), 0);
     std::array<int, 2> ends;
     EXPECT_EQ(pipe2(ends.data(), O_CLOEXEC), 0);
     posix_spawn_file_actions_t actions;
     posix_spawn_file_actions_init(&actions);
     posix_spawn_file_actions_adddup2(&actions, ends[1], STDOUT_FILENO);
     posix_spawn_file_actions_addopen(&actions, STDERR_FILENO, "/dev/null", O_WRONLY, 0);
-    const char* arguments[] = {"env",      "XDG_DATA_HOME=/run", "dbus-daemon", "--session",
-                               "--nofork", "--print-address=1",  nullptr};
+    const std::string user = "--reuid=" + account, group = "--regid=" + account;
+    const std::string door = "--address=unix:path=" + folder + "/bus";
+    const char* arguments[] = {"setpriv",  user.c_str(),         group.c_str(), "--clear-groups",
+                               "env",      "XDG_DATA_HOME=/run", "dbus-daemon", "--session",
+                               "--nofork", "--print-address=1",  door.c_str(),  nullptr};
     EXPECT_EQ(posix_spawnp(&process_, arguments[0], &actions, nullptr, const_cast<char**>(arguments), environ), 0);
     posix_spawn_file_actions_destroy(&actions);
     close(ends[1]);
@@ -149,8 +156,7 @@ constexpr const char* login = "org.freedesktop.login1";
 void run_with_own_bus(const std::function<void()>& test) {
   const bool has_own_run = test::with_own_run([&] {
     std::filesystem::create_directories("/run/systemd/sessions");
-    std::ofstream("/run/systemd/sessions/7")
-        << "UID=1000\nACTIVE=1\nSTATE=active\nTYPE=x11\nCLASS=user\nDISPLAY=:1007\n";
+    std::ofstream("/run/systemd/sessions/7") << "UID=0\nACTIVE=1\nSTATE=active\nTYPE=x11\nCLASS=user\nDISPLAY=:1007\n";
     // The servers of other tests would end when this one asks them who they are before anybody uses them.
     std::filesystem::create_directories("/tmp/.X11-unix");
     EXPECT_EQ(mount("tmpfs", "/tmp/.X11-unix", "tmpfs", 0, nullptr), 0);
@@ -262,6 +268,18 @@ TEST(LoginService, AsksTheScreenSaverOfAnXServer) {
       }
     });
     EXPECT_TRUE(LoginService(server.display()).lock());
+  });
+}
+
+TEST(LoginService, LocksTheDesktopsOfOthersWithTheRightsOfTheSystem) {
+  run_with_own_bus([] {
+    constexpr uid_t person = 65'534;
+    std::ofstream("/run/systemd/sessions/7") << "UID=65534\nACTIVE=1\nSTATE=active\nTYPE=x11\nDISPLAY=:1007\n";
+    const OwnBus desktop(person);
+    ASSERT_EQ(syscall(SYS_setresuid, -1, person, -1), 0);  // of this thread
+    const StandIn screen_saver("org.mate.ScreenSaver", StandIn::Mood::works_in_silence);
+    ASSERT_EQ(syscall(SYS_setresuid, -1, 0, -1), 0);
+    EXPECT_TRUE(LoginService(":1007").lock());
   });
 }
 

@@ -1,5 +1,10 @@
 #include "platform/linux/message_bus.hpp"
 
+#include <fmt/format.h>
+#include <sys/syscall.h>
+#include <unistd.h>
+
+#include <cerrno>
 #include <chrono>
 
 namespace zelto::platform {
@@ -13,11 +18,27 @@ std::uint64_t microseconds(Duration duration) {
 
 }  // namespace
 
-Result<MessageBus> MessageBus::open(int (*connect)(sd_bus**)) {
+Result<MessageBus> MessageBus::of_desktop_of(uid_t person) {
+  return open([person](sd_bus** bus) {
+    int result = sd_bus_new(bus);
+    if (result >= 0) result = sd_bus_set_address(*bus, fmt::format("unix:path=/run/user/{}/bus", person).c_str());
+    if (result >= 0) result = sd_bus_set_bus_client(*bus, 1);
+    if (result < 0) return result;
+    // The bus lets nobody else in. The library's function would change the whole process and not only this thread.
+    constexpr auto same = static_cast<uid_t>(-1);
+    const uid_t own = ::geteuid();
+    if (::syscall(SYS_setresuid, same, person, same) != 0) return -errno;
+    result = sd_bus_start(*bus);
+    ::syscall(SYS_setresuid, same, own, same);
+    return result;
+  });
+}
+
+Result<MessageBus> MessageBus::open(const std::function<int(sd_bus**)>& connect) {
   sd_bus* opened = nullptr;
   int result = connect(&opened);
-  if (result < 0) return tl::unexpected(Failure::system_call(-result));
   MessageBus bus(opened);
+  if (result < 0) return tl::unexpected(Failure::system_call(-result));
   sd_bus_set_method_call_timeout(opened, microseconds(patience));
   // The first call would wait for the greeting of the bus without any limit.
   const Instant end = SteadyClock::now() + patience;

@@ -1,7 +1,9 @@
 #pragma once
 
+#include <sys/types.h>
 #include <systemd/sd-bus.h>
 
+#include <functional>
 #include <memory>
 
 #include "base/clock.hpp"
@@ -28,6 +30,8 @@ class MessageBus {
 public:
   static Result<MessageBus> of_computer() { return open(sd_bus_open_system); }
   static Result<MessageBus> of_desktop() { return open(sd_bus_open_user); }
+  /// Of another person's desktop, which only takes a program with the rights of the system there.
+  static Result<MessageBus> of_desktop_of(uid_t person);
 
   /// Calls a method with arguments of the types that `types` names, as in `sd_bus_call_method`. Starts no service.
   template <class... Arguments>
@@ -50,7 +54,7 @@ public:
 
 private:
   explicit MessageBus(sd_bus* bus) : bus_(bus) {}
-  static Result<MessageBus> open(int (*connect)(sd_bus**));
+  static Result<MessageBus> open(const std::function<int(sd_bus**)>& connect);
   Result<BusMessage> send(sd_bus_message& message) const;
 
   std::unique_ptr<sd_bus, Unreference> bus_;
