@@ -65,6 +65,8 @@ public:
   OwnBus(const OwnBus&) = delete;
   OwnBus& operator=(const OwnBus&) = delete;
 
+  pid_t process() const { return process_; }
+
 private:
   pid_t process_ = 0;
 };
@@ -178,6 +180,20 @@ TEST(LoginService, RestartsTheComputerAndSaysWhy) {
       EXPECT_THAT(service.take_log(), ElementsAre("SetWallMessage why", "ScheduleShutdown reboot within 5 s"));
     }
     EXPECT_LT(SteadyClock::now() - start, 30s);
+  });
+}
+
+TEST(LoginService, KeepsNobodyWaitingWhenTheBusHangs) {
+  run_with_own_bus([] {
+    const OwnBus bus;
+    kill(bus.process(), SIGSTOP);
+    const std::jthread waker([&](const std::stop_token& stop) {
+      for (int i = 0; i < 800 && !stop.stop_requested(); ++i) std::this_thread::sleep_for(10ms);
+      kill(bus.process(), SIGCONT);
+    });
+    const Instant start = SteadyClock::now();
+    EXPECT_FALSE(LoginService(":1007").restart(5s, "why"));
+    EXPECT_LT(SteadyClock::now() - start, 6s);
   });
 }
 

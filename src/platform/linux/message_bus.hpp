@@ -12,7 +12,8 @@
 namespace zelto::platform {
 
 struct Unreference {
-  void operator()(sd_bus* bus) const { sd_bus_flush_close_unref(bus); }
+  // Without a flush, which waits for ever for a bus that hangs: what was sent has left already.
+  void operator()(sd_bus* bus) const { sd_bus_close_unref(bus); }
   void operator()(sd_bus_message* message) const { sd_bus_message_unref(message); }
 };
 using BusMessage = std::unique_ptr<sd_bus_message, Unreference>;
