@@ -8,6 +8,7 @@
 #include <xcb/xtest.h>
 
 #include <cerrno>
+#include <cstdlib>
 #include <limits>
 #include <string_view>
 
@@ -151,7 +152,11 @@ std::uint64_t claimed_size(const xcb_input_query_device_state_reply_t& reply) {
 
 Result<std::shared_ptr<X11Connection>> X11Connection::open(const std::string& display,
                                                            const std::optional<std::filesystem::path>& authority) {
-  if (display.empty()) return tl::unexpected(Failure::not_found());
+  if (display.empty()) {
+    // Wayland needs no X server.
+    const bool has_wayland = std::getenv("WAYLAND_DISPLAY") != nullptr;
+    return tl::unexpected(has_wayland ? Failure::belongs_to_wayland() : Failure::not_found());
+  }
   int number = 0;
   xcb_connection_t* const connection =
       authority ? connect_with_password(display, x11_password_of(*authority, x11_server_number(display)), number)

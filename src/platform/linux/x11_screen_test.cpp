@@ -2,6 +2,7 @@
 #include <gtest/gtest.h>
 
 #include <chrono>
+#include <cstdlib>
 #include <cstring>
 
 #include "platform/linux/x11_area_copy.hpp"
@@ -49,6 +50,16 @@ TEST(X11Displays, AreTheMonitorsInTheirOrder) {
   EXPECT_EQ(std::tuple(right.adapter, right.output), std::tuple(0u, 1u));
   EXPECT_EQ(std::tuple(right.left, right.top, right.right, right.bottom), std::tuple(400, 0, 1000, 500));
   EXPECT_EQ(screen.seat->displays().virtual_bounds(), (Rectangle{0, 0, 1000, 500}));
+}
+
+TEST(X11Displays, SayThatWaylandHasThemWhereThereIsNoXServer) {
+  const auto seat = x11_seat("");
+  Displays& displays = seat->displays();
+  unsetenv("WAYLAND_DISPLAY");
+  EXPECT_EQ(displays.outputs().error(), Failure::not_found());
+  setenv("WAYLAND_DISPLAY", "wayland-0", 1);
+  EXPECT_EQ(displays.outputs().error(), Failure::belongs_to_wayland());
+  unsetenv("WAYLAND_DISPLAY");
 }
 
 TEST(X11Displays, KnowTheCursorByItsName) {
