@@ -209,12 +209,15 @@ TEST(LoginService, LocksTheSessionOfItsDisplay) {
     EXPECT_TRUE(LoginService(":1009").lock()) << "nobody has signed in there";
     EXPECT_THAT(service.take_log(), IsEmpty());
 
-    // Those of sign-in screens that have handed their server on linger, and another screen is in front.
+    // Those of sign-in screens that have handed their server on linger, and of people who left programs behind. Another
+    // screen is in front.
     std::filesystem::remove("/run/systemd/sessions/7");
-    std::ofstream("/run/systemd/sessions/5") << "UID=1000\nACTIVE=0\nSTATE=closing\nTYPE=x11\nDISPLAY=:7\nCLASS=user\n";
-    for (const auto& [session, kind] : {std::pair("c6", "greeter"), {"7", "user"}, {"c8", "greeter"}}) {
+    for (const auto& [session, kind, state] : {std::tuple("5", "user", "closing"),
+                                               {"c6", "greeter", "online"},
+                                               {"7", "user", "online"},
+                                               {"c8", "greeter", "online"}}) {
       std::ofstream(fmt::format("/run/systemd/sessions/{}", session))
-          << "UID=1000\nACTIVE=0\nSTATE=online\nTYPE=x11\nDISPLAY=:1007\nCLASS=" << kind << "\n";
+          << "UID=0\nACTIVE=0\nTYPE=x11\nDISPLAY=:1007\nCLASS=" << kind << "\nSTATE=" << state << "\n";
     }
     EXPECT_TRUE(LoginService(":1007").lock());
     EXPECT_THAT(service.take_log(), ElementsAre("LockSession 7", "GetSession 7"));
