@@ -13,8 +13,8 @@ std::unique_ptr<X11FocusedProgram> X11FocusedProgram::open(const std::string& di
   std::unique_ptr<X11FocusedProgram> program(new X11FocusedProgram(std::move(*x)));
   program->protocols_ = program->x_->atom("WM_PROTOCOLS");
   program->ping_ = program->x_->atom("_NET_WM_PING");
-  // Answers go to the root window.
-  const std::uint32_t events = XCB_EVENT_MASK_SUBSTRUCTURE_NOTIFY;
+  // Answers go to whoever hears of the windows on the root window. Qt sends them to whoever hears of that one itself.
+  const std::uint32_t events = XCB_EVENT_MASK_SUBSTRUCTURE_NOTIFY | XCB_EVENT_MASK_STRUCTURE_NOTIFY;
   xcb_change_window_attributes(*program->x_, program->x_->root(), XCB_CW_EVENT_MASK, &events);
   return program;
 }

@@ -24,6 +24,7 @@ struct WatcherWindow::Client {
   xcb_gcontext_t painter;
   xcb_pixmap_t page = XCB_NONE;
   Duration lag;
+  bool is_qt;
   xkb_context* context = xkb_context_new(XKB_CONTEXT_NO_DEFAULT_INCLUDES);
   xkb_keymap* keymap = nullptr;
   xkb_state* state = nullptr;
@@ -68,6 +69,7 @@ WatcherWindow::WatcherWindow(const std::string& display, const Options& options)
   if (!connection) throw EngineError("The window's server is not there");
   client_->x = std::move(*connection);
   client_->lag = options.lag;
+  client_->is_qt = options.is_qt;
   const X11Connection& x = *client_->x;
   xkb_x11_setup_xkb_extension(x, XKB_X11_MIN_MAJOR_XKB_VERSION, XKB_X11_MIN_MINOR_XKB_VERSION,
                               XKB_X11_SETUP_XKB_EXTENSION_NO_FLAGS, nullptr, nullptr, &client_->first_xkb_event,
@@ -199,7 +201,9 @@ void WatcherWindow::read_events(const std::stop_token& stop) {
       auto answer = reinterpret_cast<const xcb_client_message_event_t&>(*event);
       answer.response_type = XCB_CLIENT_MESSAGE;
       answer.window = x.root();
-      xcb_send_event(x, 0, x.root(), XCB_EVENT_MASK_SUBSTRUCTURE_NOTIFY | XCB_EVENT_MASK_SUBSTRUCTURE_REDIRECT,
+      const std::uint32_t hearers =
+          client_->is_qt ? XCB_EVENT_MASK_STRUCTURE_NOTIFY : XCB_EVENT_MASK_SUBSTRUCTURE_NOTIFY;
+      xcb_send_event(x, 0, x.root(), hearers | XCB_EVENT_MASK_SUBSTRUCTURE_REDIRECT,
                      reinterpret_cast<const char*>(&answer));
       xcb_flush(x);
       continue;

@@ -23,6 +23,7 @@ public:
   struct Options {
     Duration lag = {};          // how much later the program looks at each event, as large ones do
     bool answers_pings = true;  // tells who asks that it still reacts
+    bool is_qt = false;         // which tells it to others
   };
 
   /// Each event reads like "key a", "key release a", "button 1 at 10,20" or "pointer 10,20".
