@@ -32,7 +32,7 @@ constexpr BusObject screen_savers[] = {
 
 /// Nobody tells of it in a way that all desktops share, so this looks from time to time.
 bool comes_true(const std::function<bool()>& condition) {
-  const Instant end = SteadyClock::now() + std::chrono::seconds(3);
+  const Instant end = SteadyClock::now() + std::chrono::seconds(2);
   while (!condition()) {
     if (SteadyClock::now() >= end) return false;
     std::this_thread::sleep_for(std::chrono::milliseconds(50));
@@ -96,24 +96,31 @@ Result<void> LoginService::lock() {
   const auto is_in_front = [&] { return !session.empty() && sd_session_is_active(session.c_str()) > 0; };
   const bool was_in_front = is_in_front();
 
+  std::string path;
+  std::shared_ptr<X11Connection> x;
   // Nobody tells which program locks this desktop. Most take the wish of the login service.
-  const std::string path = computer ? ask_login_service(*computer, session) : "";
-  if (desktop) {
-    ask_cinnamon(*desktop);
-    for (const BusObject& screen_saver : screen_savers) desktop->tell(screen_saver, "Lock");
-  }
-  const auto x = X11Connection::open(display_);  // after the others: a server may hang
-  if (x) ask_xscreensaver(**x);
-
-  const BusObject object{manager.service, path.c_str(), "org.freedesktop.login1.Session"};
-  const bool is_locked = comes_true([&] {
+  const auto ask = [&] {
+    if (computer) path = ask_login_service(*computer, session);
+    if (desktop) {
+      ask_cinnamon(*desktop);
+      for (const BusObject& screen_saver : screen_savers) desktop->tell(screen_saver, "Lock");
+    }
+    x = X11Connection::open(display_).value_or(nullptr);  // after the others: a server may hang
+    if (x) ask_xscreensaver(*x);
+  };
+  const auto is_locked = [&] {
+    const BusObject object{manager.service, path.c_str(), "org.freedesktop.login1.Session"};
     return (!path.empty() && computer->flag(object, "LockedHint").value_or(false)) ||
            (desktop && std::ranges::any_of(screen_savers, [&](const auto& one) { return is_active(*desktop, one); })) ||
-           (x && is_locked_by_xscreensaver(**x)) ||
+           (x && is_locked_by_xscreensaver(*x)) ||
            (was_in_front && !is_in_front());  // that of LightDM brings the sign-in screen to the front
-  });
-  if (!is_locked) return tl::unexpected(Failure::access_denied());
-  return {};
+  };
+  // A desktop that has just begun may start its screen saver a moment later.
+  for (int i = 0; i < 2; ++i) {
+    ask();
+    if (comes_true(is_locked)) return {};
+  }
+  return tl::unexpected(Failure::access_denied());
 }
 
 }  // namespace zelto::platform

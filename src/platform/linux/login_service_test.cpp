@@ -265,6 +265,19 @@ TEST(LoginService, AsksTheScreenSaverWhenNobodyLocks) {
   });
 }
 
+TEST(LoginService, LocksADesktopThatIsJustStarting) {
+  run_with_own_bus([] {
+    StandIn service(login, StandIn::Mood::works, false);
+    const std::jthread desktop([&](const std::stop_token& stop) {
+      while (!stop.stop_requested() && service.take_log().empty()) std::this_thread::sleep_for(10ms);
+      std::this_thread::sleep_for(500ms);
+      const StandIn screen_saver("org.mate.ScreenSaver", StandIn::Mood::works_in_silence);
+      while (!stop.stop_requested()) std::this_thread::sleep_for(10ms);
+    });
+    EXPECT_TRUE(LoginService(":1007").lock());
+  });
+}
+
 TEST(LoginService, AsksTheScreenSaverOfAnXServer) {
   run_with_own_bus([] {
     const VirtualServer server;
