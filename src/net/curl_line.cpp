@@ -86,9 +86,9 @@ void CurlLine::stop() {
   curl_multi_remove_handle(multi_.get(), easy_.get());
 }
 
-bool CurlLine::was_left() const {
+short CurlLine::news_on_kept() const {
   pollfd kept{kept_, POLLIN, 0};
-  return kept_ != CURL_SOCKET_BAD && ::poll(&kept, 1, 0) != 0;
+  return kept_ != CURL_SOCKET_BAD && ::poll(&kept, 1, 0) > 0 ? kept.revents : 0;
 }
 
 async::Awaitable<> CurlLine::wait(Instant deadline) {
@@ -110,7 +110,8 @@ async::Awaitable<> CurlLine::wait(Instant deadline) {
 
 async::Awaitable<> CurlLine::advance(Instant deadline) {
   co_await wait(deadline);
-  was_unheard_ = was_unheard_ || (was_left() && is_on_its_way(kept_));
+  // What says good-bye also tells how much has arrived; a reset does not.
+  was_unheard_ = was_unheard_ || (news_on_kept() == POLLIN && is_on_its_way(kept_));
   int running = 0;
   curl_multi_socket_all(multi_.get(), &running);  // between two addresses there is no socket to be named
   int left = 0;

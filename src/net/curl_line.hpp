@@ -36,7 +36,7 @@ public:
   void stop();
 
   /// True when the other side has closed the connection that the last transfer left, or said something on it.
-  bool was_left() const;
+  bool was_left() const { return news_on_kept() != 0; }
 
   /// True when the other side had ended the kept connection before it could hear the transfer out.
   bool was_unheard() const { return was_unheard_; }
@@ -56,6 +56,7 @@ private:
 
   static int watch(CURL*, curl_socket_t socket, int what, void* self, void*);
   async::Awaitable<> wait(Instant deadline);
+  short news_on_kept() const;
 
   // Declared first: closing still reports here.
   std::map<curl_socket_t, int> sockets_;  // what curl wants to hear of each

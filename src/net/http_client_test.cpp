@@ -1,6 +1,7 @@
 #include "net/http_client.hpp"
 
 #include <gtest/gtest.h>
+#include <netinet/tcp.h>
 #include <sched.h>
 #include <sys/mount.h>
 
@@ -119,6 +120,7 @@ TEST_F(Http, a_connection_that_breaks_before_tls_stands_is_cut) {
       client.read_some(boost::asio::buffer(hello));
       write(client, boost::asio::buffer(answer));
       client.set_option(tcp::socket::linger(resets, 0));
+      client.close();  // the destructor would not reset it
     });
     const HttpClient client({.time_limit = 10s});
     EXPECT_EQ(ask_for(fmt::format("https://localhost:{}/", acceptor.local_endpoint().port()), client), expected);
@@ -215,6 +217,32 @@ TEST_F(Http, a_request_that_a_closing_connection_did_not_carry_over_goes_out_aga
   const auto address = *Url::parse(fmt::format("http://127.0.0.1:{}", service.local_endpoint().port()));
   for (const auto& [size, expected] : {std::pair(0, "first"), std::pair(50'000, "again")}) {
     const SecretText text(std::string(size, 'x') + "end");
+    EXPECT_EQ(tell(runtime_.spawn(ask(client, {.url = address, .json = text})).wait().value()), expected);
+  }
+  serving.join();
+}
+
+TEST_F(Http, a_request_that_was_heard_goes_out_once_also_when_the_connection_is_reset) {
+  boost::asio::io_context context;
+  tcp::acceptor service(context, {boost::asio::ip::address_v4::loopback(), 0});
+  std::thread serving([&] {
+    tcp::socket line = service.accept();
+    std::string request;
+    boost::asio::read_until(line, boost::asio::dynamic_buffer(request), "end");
+    boost::asio::write(line,
+                       boost::asio::buffer(std::string_view("HTTP/1.1 200 OK\r\nContent-Length: 5\r\n\r\nfirst")));
+    const int at_once = 0;  // the system tells later that something has arrived, or never
+    ::setsockopt(line.native_handle(), IPPROTO_TCP, TCP_QUICKACK, &at_once, sizeof(at_once));
+    request.clear();
+    boost::asio::read_until(line, boost::asio::dynamic_buffer(request), "end");
+    std::this_thread::sleep_for(10ms);
+    line.set_option(tcp::socket::linger(true, 0));
+    line.close();  // the destructor would not reset it
+  });
+  const HttpClient client({.time_limit = 2s, .https_only = false});
+  const auto address = *Url::parse(fmt::format("http://127.0.0.1:{}", service.local_endpoint().port()));
+  for (const char* const expected : {"first", "cut"}) {
+    const SecretText text("end");
     EXPECT_EQ(tell(runtime_.spawn(ask(client, {.url = address, .json = text})).wait().value()), expected);
   }
   serving.join();
