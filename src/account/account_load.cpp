@@ -119,8 +119,13 @@ void enter(AccountState& state, SignIn sign_in, Person person, std::uint64_t now
                   "your company administrator.");
     }
   }
-  require(!person.identity || !state.authorization || is_same_person(*person.identity, *state.authorization),
-          "Account authorization changed; sign in again", Cause::overtaken);
+  if (state.authorization && !(person.identity && is_same_person(*person.identity, *state.authorization))) {
+    constexpr const char* changed = "Account authorization changed; sign in again";
+    // Only a refusal leads people into the space that they do not prefer, or to something to prove or to set up.
+    const bool was_refused = !person.identity || person.identity->is_personal() != state.prefer_personal_workspace;
+    if (was_refused) deny_access(state, now, changed);
+    throw EngineError(changed, Cause::overtaken);
+  }
 
   std::uint64_t expiry = now + sign_in.tokens.expires_in;
   if (person.identity) expiry = std::min(expiry, person.identity->expires_at);

@@ -1,6 +1,7 @@
 #include "account/account_authorization.hpp"
 #include "account/mfa.hpp"
 #include "account/sign_in_test.hpp"
+#include "account/workspaces.hpp"
 #include "support/full_disk.hpp"
 
 namespace zelto::account {
@@ -253,6 +254,39 @@ TEST_F(StaySignedIn, nobody_goes_on_for_long_without_access) {
       }
       run(sign_out(account_));
     }
+  }
+}
+
+TEST_F(StaySignedIn, outlasts_a_mistake_also_where_there_is_another_way_in) {
+  const char* const max_with_second_factor =
+      R"({"id":"a0000000-0000-4000-8000-000000000002","factors":[{"id":"f0000000-0000-4000-8000-000000000001",)"
+      R"("factor_type":"totp","status":"verified"}]})";
+  const struct {
+    const char* email;
+    bool prefers_personal;
+    const char* refused;
+    int status;
+  } cases[] = {
+      {"max@example.com", false, "/rest/v1/users", 403},
+      {"eva@example.com", false, "/rest/v1/users", 403},
+      {"eva@example.com", true, "/rest/v1/rpc/remote_personal_account", 404},
+  };
+  services_.control("fault",
+                    json::object({{"path", "/auth/v1/user"}, {"body", max_with_second_factor}, {"times", 10'000}}));
+  for (const auto& [email, prefers_personal, refused, code] : cases) {
+    sign_in(email);
+    run(switch_account_workspace(account_, prefers_personal));
+    const auto refuse = [&](int times) {
+      services_.control("fault", json::object({{"path", refused}, {"status", code}, {"times", times}}));
+    };
+    refuse(1);
+    renew();
+    EXPECT_EQ(told(), verified) << email;
+    refuse(1000);
+    EXPECT_GT(renew(), 55s) << email;
+    EXPECT_EQ(told(), "error: Account authorization changed; sign in again") << email;
+    services_.control("mend");
+    run(sign_out(account_));
   }
 }
 
