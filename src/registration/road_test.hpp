@@ -158,7 +158,7 @@ protected:
   /// Lets the time run, above all where a computer only waits before it connects again.
   static void hurry(Computer& computer) {
     const bool waits = computer.status().phase == session::Phase::connecting;
-    computer.registration.core.account->clock.skip(std::chrono::milliseconds(waits ? 3000 : 100));
+    computer.registration.core.account->clock.skip(std::chrono::milliseconds(waits ? 1000 : 100));
   }
 
   static void expect(Computer& computer, std::string_view phases) {
