@@ -81,6 +81,8 @@ bool has_compositing_manager(const X11Connection& x) {
 X11LeftOutWindows::X11LeftOutWindows(const X11Connection& x) : x_(x) {}
 
 Result<void> X11LeftOutWindows::prepare() {
+  if (!x_.has_composite()) return {};  // so none can be there
+  shape_event_ = xcb_get_extension_data(x_, &xcb_shape_id)->first_event + XCB_SHAPE_NOTIFY;
   for (xcb_xfixes_region_t* const region : {&place_, &recent_place_, &old_place_}) {
     *region = xcb_generate_id(x_);
     xcb_xfixes_create_region(x_, *region, 0, nullptr);
@@ -94,7 +96,7 @@ Result<void> X11LeftOutWindows::prepare() {
   for (const xcb_window_t window : windows) {
     const auto mark = mark_of(x_, window);
     if (!mark || !mark->is_left_out) continue;
-    if (is_visible(window)) shown_[window] = mark->bare_screen;
+    if (is_visible(window)) show(window, mark->bare_screen);
   }
   return {};
 }
@@ -127,24 +129,37 @@ xcb_xfixes_region_t X11LeftOutWindows::place(Instant now) {
     begin_of_recent_place_ = now;
   }
   for (const auto& [window, bare_screen] : shown_) {
-    if (bare_screen == XCB_NONE) add_place_of(window);
+    if (bare_screen == XCB_NONE) add_place_of(window, XCB_SHAPE_SK_BOUNDING);
   }
   xcb_xfixes_union_region(x_, recent_place_, old_place_, place_);
   return place_;
 }
 
-void X11LeftOutWindows::add_place_of(xcb_window_t window) {
+void X11LeftOutWindows::show(xcb_window_t window, xcb_window_t bare_screen) {
+  shown_[window] = bare_screen;
+  xcb_shape_select_input(x_, window, 1);
+}
+
+void X11LeftOutWindows::add_place_of(xcb_window_t window, xcb_shape_kind_t kind) {
   const auto geometry = x_.reply(xcb_get_geometry_reply, xcb_get_geometry(x_, window));
   if (!geometry) return;
   const xcb_xfixes_region_t shape = xcb_generate_id(x_);
-  xcb_xfixes_create_region_from_window(x_, shape, window, XCB_SHAPE_SK_BOUNDING);
+  xcb_xfixes_create_region_from_window(x_, shape, window, kind);
   xcb_xfixes_translate_region(x_, shape, (*geometry)->x, (*geometry)->y);
   xcb_xfixes_union_region(x_, recent_place_, shape, recent_place_);
   xcb_xfixes_destroy_region(x_, shape);
 }
 
 void X11LeftOutWindows::on_event(const xcb_generic_event_t& event) {
-  switch (event.response_type & 0x7f) {
+  const std::uint8_t type = event.response_type & 0x7f;
+  if (shape_event_ == type) {
+    const auto& changed = reinterpret_cast<const xcb_shape_notify_event_t&>(event);
+    const auto known = shown_.find(changed.affected_window);
+    const bool is_in_screen = known != shown_.end() && known->second == XCB_NONE;
+    if (is_in_screen && changed.shape_kind == XCB_SHAPE_SK_CLIP) add_place_of(known->first, XCB_SHAPE_SK_CLIP);
+    return;
+  }
+  switch (type) {
     case XCB_MAP_NOTIFY:
       return on_map(reinterpret_cast<const xcb_map_notify_event_t&>(event));
     case XCB_UNMAP_NOTIFY:
@@ -159,8 +174,8 @@ void X11LeftOutWindows::on_event(const xcb_generic_event_t& event) {
 void X11LeftOutWindows::on_map(const xcb_map_notify_event_t& event) {
   const auto mark = mark_of(x_, event.window);
   if (mark && mark->is_left_out) {
-    shown_[event.window] = mark->bare_screen;
-    if (mark->bare_screen == XCB_NONE) add_place_of(event.window);
+    show(event.window, mark->bare_screen);
+    if (mark->bare_screen == XCB_NONE) add_place_of(event.window, XCB_SHAPE_SK_CLIP);
     ++version_;
   }
   if (event.override_redirect != 0 && !is_visible(event.window)) {

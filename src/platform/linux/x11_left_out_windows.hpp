@@ -1,5 +1,6 @@
 #pragma once
 
+#include <xcb/shape.h>
 #include <xcb/xfixes.h>
 
 #include <map>
@@ -15,7 +16,8 @@ namespace zelto::platform {
 // Windows that people in front of the screen see, and that its pictures leave out, whichever process shows them and
 // whichever takes the picture.
 
-/// Makes such a window, without a frame and yet to be shown. Clicks go through it.
+/// Makes such a window, without a frame and yet to be shown. Clicks go through it. Where it also has been a moment ago
+/// has to be in its clip.
 Result<xcb_window_t> make_left_out_window(const X11Connection& x, const Rectangle& area, std::string_view title);
 
 /// What each of these windows bears. It has to be there when the window is shown.
@@ -67,9 +69,11 @@ private:
   void on_map(const xcb_map_notify_event_t& event);
   void forget(xcb_window_t window);
   void expect_traces();
-  void add_place_of(xcb_window_t window);
+  void show(xcb_window_t window, xcb_window_t bare_screen);
+  void add_place_of(xcb_window_t window, xcb_shape_kind_t kind);
 
   const X11Connection& x_;
+  std::uint8_t shape_event_ = 0;
   std::map<xcb_window_t, xcb_window_t> shown_;  // with the screen without it, if somebody has that
   std::uint64_t version_ = 0;
   Instant end_of_traces_{};

@@ -31,6 +31,7 @@ public:
       // It keeps what is drawn on it.
       const std::uint32_t none = XCB_BACK_PIXMAP_NONE;
       xcb_change_window_attributes(*x_, layer.window, XCB_CW_BACK_PIXMAP, &none);
+      set_shape(layer);  // or the first mark would seem to come after one that filled the window
     }
     return {};
   }
@@ -54,9 +55,12 @@ public:
   }
 
   Result<void> move(std::int32_t left, std::int32_t top) override {
-    area_.left = left;
-    area_.top = top;
+    const std::int32_t last_left = std::exchange(area_.left, left), last_top = std::exchange(area_.top, top);
     place_windows();
+    for (const Layer& layer : layers_) {
+      clip_to_shape(layer, XCB_SHAPE_SO_SET, 0, 0);
+      clip_to_shape(layer, XCB_SHAPE_SO_UNION, last_left - left, last_top - top);
+    }
     return finish();
   }
 
@@ -83,8 +87,17 @@ private:
   void set_shape(const Layer& layer) const {
     std::vector<xcb_rectangle_t> parts(layer.parts.size());
     std::ranges::transform(layer.parts, parts.begin(), area_of);
+    clip_to_shape(layer, XCB_SHAPE_SO_SET, 0, 0);
     xcb_shape_rectangles(*x_, XCB_SHAPE_SO_SET, XCB_SHAPE_SK_BOUNDING, XCB_CLIP_ORDERING_YX_SORTED, layer.window, 0, 0,
                          static_cast<std::uint32_t>(parts.size()), parts.data());
+    clip_to_shape(layer, XCB_SHAPE_SO_UNION, 0, 0);
+  }
+
+  /// The clip hides nothing, but also tells where the marks were before. People may still see them there when whoever
+  /// takes pictures hears of the change.
+  void clip_to_shape(const Layer& layer, xcb_shape_op_t operation, std::int32_t left, std::int32_t top) const {
+    xcb_shape_combine(*x_, operation, XCB_SHAPE_SK_CLIP, XCB_SHAPE_SK_BOUNDING, layer.window,
+                      static_cast<std::int16_t>(left), static_cast<std::int16_t>(top), layer.window);
   }
 
   /// The window itself takes only one copy: servers compare each rectangle that is drawn on it, also when they draw its

@@ -11,6 +11,7 @@
 
 #include <array>
 #include <cstring>
+#include <functional>
 #include <random>
 
 #include "platform/linux/x11_seat.hpp"
@@ -306,6 +307,12 @@ public:
     return Picture(std::size_t{width} * height, color);
   }
 
+  void paint_part(const xcb_rectangle_t& part, std::uint32_t color) const {
+    const xcb_gcontext_t brush = xcb_generate_id(*x_);
+    xcb_create_gc(*x_, brush, screen_, XCB_GC_FOREGROUND, &color);
+    x_->check(xcb_poly_fill_rectangle_checked(*x_, screen_, brush, 1, &part));
+  }
+
   /// XFCE's has one that fills only the monitors that it knows.
   void set_width(std::uint32_t new_width) const {
     x_->check(xcb_configure_window_checked(*x_, screen_, XCB_CONFIG_WINDOW_WIDTH, &new_width));
@@ -420,6 +427,37 @@ TEST_F(X11CoverTest, MarksShowNothingThatACompositingManagerHides) {
     return region->wait_for_change(milliseconds(100)).value() &&
            pixels_of(region->grab_region().value())[std::size_t{150} * width + 200] == blue;
   })) << "when only another mark is left";
+}
+
+/// An arrow turns with each step of the technician's mouse, and a compositing manager shows each a moment later.
+TEST_F(X11CoverTest, MarksAreInNoPictureWhereTheyWereAMomentAgo) {
+  const PlayedManager manager(server.display());
+  const Picture bare = manager.paint(grey);
+  const auto line = [](double top) { return Mark{.points = {{20, top}, {780, top}}, .width = 9, .color = 0xffffff}; };
+  const struct {
+    const char* name;
+    std::function<void(Overlay&)> change;
+  } cases[] = {
+      {"another shape", [&](Overlay& overlay) { overlay.draw({line(250)}); }},
+      {"another place", [](Overlay& overlay) { overlay.move(0, 50); }},
+  };
+  for (const bool is_known : {true, false}) {
+    for (const auto& [name, change] : cases) {
+      SCOPED_TRACE(fmt::format("{}, {}", name, is_known ? "known" : "new"));
+      const auto region = seat->screen().open_region({0, 0, width, height}).value();
+      region->grab_region().value();
+      const auto overlay = seat->open_overlay({0, 0, width, height}, "Marks").value();
+      if (is_known) {
+        ASSERT_TRUE(overlay->draw({line(50)}));
+        region->grab_region().value();
+      }
+      ASSERT_TRUE(overlay->draw({line(100)}));
+      change(*overlay);
+      manager.paint_part({20, 97, 760, 6}, 0xffffff);
+      EXPECT_EQ(pixels_of(region->grab_region().value()), bare);
+      manager.paint(grey);
+    }
+  }
 }
 
 TEST_P(X11CoverAnywhereTest, IsTheOnlyNewWindowForACompositingManager) {
