@@ -12,10 +12,18 @@
 namespace zelto::platform {
 namespace {
 
+/// The root bears it, too, with the time at which the last of these windows was made.
 constexpr const char* name_of_mark = "_ZELTO_LEFT_OUT_OF_PICTURES";
 
 /// How long a compositing manager may take to paint the screen anew when a window is gone.
 constexpr Duration time_to_repaint = std::chrono::seconds(1);
+
+/// Of the computer, so that all its processes agree.
+std::uint32_t milliseconds_now() {
+  using std::chrono::milliseconds;
+  return static_cast<std::uint32_t>(
+      std::chrono::duration_cast<milliseconds>(SteadyClock::now().time_since_epoch()).count());
+}
 
 Result<void> keep_windows_whole(const X11Connection& x) {
   if (!x.has_composite()) return tl::unexpected(Failure::not_found());
@@ -38,6 +46,8 @@ Result<xcb_window_t> make_left_out_window(const X11Connection& x, const Rectangl
   xcb_change_property(x, XCB_PROP_MODE_REPLACE, window, XCB_ATOM_WM_NAME, XCB_ATOM_STRING, 8,
                       static_cast<std::uint32_t>(title.size()), title.data());
   set_mark(x, window, {});
+  const std::uint32_t now = milliseconds_now();
+  xcb_change_property(x, XCB_PROP_MODE_REPLACE, x.root(), x.atom(name_of_mark), XCB_ATOM_CARDINAL, 32, 1, &now);
   keep_keyboard_away(x, window);
   xcb_shape_rectangles(x, XCB_SHAPE_SO_SET, XCB_SHAPE_SK_INPUT, XCB_CLIP_ORDERING_UNSORTED, window, 0, 0, 0, nullptr);
   return window;
@@ -178,7 +188,7 @@ void X11LeftOutWindows::on_map(const xcb_map_notify_event_t& event) {
     if (mark->bare_screen == XCB_NONE) add_place_of(event.window, XCB_SHAPE_SK_CLIP);
     ++version_;
   }
-  if (event.override_redirect != 0 && !is_visible(event.window)) {
+  if (event.override_redirect != 0 && !is_visible(event.window) && is_last_one_new()) {
     // It came and went, perhaps while a picture was taken, and nobody knows any more what it was, or where. Another one
     // may have its name by now.
     const xcb_rectangle_t everywhere{0, 0, x_.screen().width_in_pixels, x_.screen().height_in_pixels};
@@ -186,6 +196,15 @@ void X11LeftOutWindows::on_map(const xcb_map_notify_event_t& event) {
     ++version_;
     expect_traces();
   }
+}
+
+/// Otherwise what came and went was a menu or the like.
+bool X11LeftOutWindows::is_last_one_new() const {
+  const auto time = x_.reply(xcb_get_property_reply,
+                             xcb_get_property(x_, 0, x_.root(), x_.atom(name_of_mark), XCB_ATOM_CARDINAL, 0, 1));
+  if (!time || (*time)->value_len != 1) return false;
+  const std::uint32_t age = milliseconds_now() - *static_cast<std::uint32_t*>(xcb_get_property_value(time->get()));
+  return std::chrono::milliseconds(age) < time_to_repaint;
 }
 
 void X11LeftOutWindows::forget(xcb_window_t window) {

@@ -66,6 +66,7 @@ public:
 private:
   bool are_in_screen() const;
   bool is_visible(xcb_window_t window) const;
+  bool is_last_one_new() const;
   void on_map(const xcb_map_notify_event_t& event);
   void forget(xcb_window_t window);
   void expect_traces();

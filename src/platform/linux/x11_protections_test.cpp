@@ -429,6 +429,18 @@ TEST_F(X11CoverTest, MarksShowNothingThatACompositingManagerHides) {
   })) << "when only another mark is left";
 }
 
+TEST_F(X11CoverTest, MenusThatCloseAtOnceHoldUpNoPicture) {
+  const PlayedManager manager(server.display());
+  manager.paint(red);
+  const auto region = seat->screen().open_region({0, 0, width, height}).value();
+  region->grab_region().value();
+  const xcb_window_t menu = show({600, 10, 100, 100}, blue);
+  x->check(xcb_unmap_window_checked(*x, menu));
+  x->check(xcb_destroy_window_checked(*x, show({600, 10, 100, 100}, blue)));
+  const Picture changed = manager.paint(green);
+  EXPECT_EQ(pixels_of(region->grab_region().value()), changed);
+}
+
 /// An arrow turns with each step of the technician's mouse, and a compositing manager shows each a moment later.
 TEST_F(X11CoverTest, MarksAreInNoPictureWhereTheyWereAMomentAgo) {
   const PlayedManager manager(server.display());
