@@ -227,6 +227,9 @@ Result<std::span<const std::uint8_t>> X11AreaCopy::refresh() {
   do {
     read_events();
     if (const auto taken = take_damage(); !taken) return tl::unexpected(taken.error());
+    // A mark that came meanwhile would be kept as what it hides.
+    read_events();
+    if (left_out_.version() != known_version_) continue;
     for (const Rows& rows : changed_) {
       // Servers refuse the area after the screen became smaller.
       if (!fetch(rows)) return tl::unexpected(Failure::access_lost());
