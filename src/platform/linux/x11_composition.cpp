@@ -273,22 +273,29 @@ Rectangle X11Composition::seen_part(xcb_window_t window, const Layer& layer) con
   if (!tree) return layer.area;
   const std::span children(xcb_query_tree_children(tree->get()),
                            static_cast<std::size_t>(xcb_query_tree_children_length(tree->get())));
+  // All questions leave before the first answer is read: some programs have hundreds of parts.
+  const xcb_atom_t name = x_.atom("_NET_FRAME_EXTENTS");
+  std::vector<xcb_get_property_cookie_t> questions;
   for (const xcb_window_t child : children) {
-    const auto frame = x_.reply(xcb_get_property_reply,
-                                xcb_get_property(x_, 0, child, x_.atom("_NET_FRAME_EXTENTS"), XCB_ATOM_CARDINAL, 0, 4));
-    const auto geometry = x_.reply(xcb_get_geometry_reply, xcb_get_geometry(x_, child));
-    if (!frame || !geometry || (*frame)->format != 32 || (*frame)->value_len != 4) continue;
+    questions.push_back(xcb_get_property(x_, 0, child, name, XCB_ATOM_CARDINAL, 0, 4));
+  }
+  Rectangle seen = layer.area;
+  for (std::size_t i = 0; i < children.size(); ++i) {
+    const auto frame = x_.reply(xcb_get_property_reply, questions[i]);
+    if (!frame || (*frame)->format != 32 || (*frame)->value_len != 4) continue;
+    const auto geometry = x_.reply(xcb_get_geometry_reply, xcb_get_geometry(x_, children[i]));
+    if (!geometry) continue;
     const auto side = [&](std::size_t number) {
       const auto* const sides = static_cast<const std::uint32_t*>(xcb_get_property_value(frame->get()));
       return static_cast<std::int32_t>(std::min(sides[number], 0x7fffu));
     };
     const std::int32_t left = side(0), right = side(1), top = side(2), bottom = side(3);
-    return common_part(layer.area, {layer.area.left + layer.border + (*geometry)->x - left,
+    seen = common_part(layer.area, {layer.area.left + layer.border + (*geometry)->x - left,
                                     layer.area.top + layer.border + (*geometry)->y - top,
                                     static_cast<std::uint32_t>(left + (*geometry)->width + right),
                                     static_cast<std::uint32_t>(top + (*geometry)->height + bottom)});
   }
-  return layer.area;
+  return seen;
 }
 
 void X11Composition::draw(std::uint32_t top, std::uint32_t end) {

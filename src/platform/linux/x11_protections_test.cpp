@@ -11,6 +11,7 @@
 
 #include <array>
 #include <cstring>
+#include <fstream>
 #include <functional>
 #include <random>
 
@@ -555,6 +556,30 @@ TEST_F(X11CoverTest, ShowsAViewerNoMoreOfAFrameThanPeopleSee) {
       *x, program, XCB_CONFIG_WINDOW_X | XCB_CONFIG_WINDOW_Y | XCB_CONFIG_WINDOW_WIDTH | XCB_CONFIG_WINDOW_HEIGHT,
       whole.data()));
   EXPECT_TRUE(comes_true([&] { return diagonal() == std::array{green, green, green, green, green}; }));
+}
+
+TEST_F(X11CoverTest, AsksForAllPartsOfAWindowAtOnce) {
+  xcb_set_selection_owner(*x, x->root(), x->atom("_NET_WM_CM_S0"), XCB_CURRENT_TIME);
+  const xcb_window_t program = show({600, 10, 100, 100}, red);
+  for (int i = 0; i < 500; ++i) {
+    xcb_create_window(*x, XCB_COPY_FROM_PARENT, xcb_generate_id(*x), program, 0, 0, 1, 1, 0,
+                      XCB_WINDOW_CLASS_INPUT_OUTPUT, XCB_COPY_FROM_PARENT, 0, nullptr);
+  }
+  x->check(xcb_no_operation_checked(*x));
+  const auto protection = cover();
+  const auto region = seat->screen().open_region({0, 0, width, height}).value();
+  const auto times_written = [] {
+    std::ifstream counters("/proc/thread-self/io");
+    std::string name;
+    long count = 0;
+    while (counters >> name >> count && name != "syscw:") {
+    }
+    return count;
+  };
+  const long before = times_written();
+  ASSERT_GT(before, 0);
+  region->grab_region().value();
+  EXPECT_LT(times_written() - before, 100) << "although there are 500 parts";
 }
 
 TEST_F(X11CoverTest, GoesAlsoWhileAnotherProgramKeepsComingToTheFront) {
