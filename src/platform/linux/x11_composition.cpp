@@ -69,8 +69,6 @@ void X11Composition::give_up(Layer& layer) const {
 
 Result<void> X11Composition::prepare() {
   if (!x_.has_composite() || !x_.has_damage()) return tl::unexpected(Failure::not_found());
-  damage_event_ = xcb_get_extension_data(x_, &xcb_damage_id)->first_event;
-  shape_event_ = xcb_get_extension_data(x_, &xcb_shape_id)->first_event;
   const auto formats = x_.reply(xcb_render_query_pict_formats_reply, xcb_render_query_pict_formats(x_));
   if (!formats) return tl::unexpected(formats.error());
   for (auto screen = xcb_render_query_pict_formats_screens_iterator(formats->get()); screen.rem > 0;
@@ -144,14 +142,14 @@ void X11Composition::on_event(const xcb_generic_event_t& event) {
     const auto found = layers_.find(window);
     return found == layers_.end() ? nullptr : &found->second;
   };
-  if (type == damage_event_ + XCB_DAMAGE_NOTIFY) {
+  if (type == x_.damage_event()) {
     const auto& damage = reinterpret_cast<const xcb_damage_notify_event_t&>(event);
     Layer* const layer = layer_of(damage.drawable);
     if (layer == nullptr) return;
     layer->damaged.push_back({layer->area.left + layer->border + damage.area.x,
                               layer->area.top + layer->border + damage.area.y, damage.area.width, damage.area.height});
     has_damage_ = true;
-  } else if (type == shape_event_ + XCB_SHAPE_NOTIFY) {
+  } else if (type == x_.shape_event()) {
     if (Layer* const layer = layer_of(reinterpret_cast<const xcb_shape_notify_event_t&>(event).affected_window)) {
       layer->is_current = false;
     }

@@ -72,8 +72,6 @@ private:
   const X11Connection& x_;
   X11LeftOutWindows& left_out_;
   const Rectangle area_;
-  std::uint8_t damage_event_ = 0;
-  std::uint8_t shape_event_ = 0;
   std::map<xcb_visualid_t, xcb_render_pictformat_t> formats_;
   xcb_pixmap_t canvas_ = XCB_NONE;
   xcb_render_picture_t canvas_picture_ = XCB_NONE;

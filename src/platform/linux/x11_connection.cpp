@@ -194,10 +194,13 @@ void X11Connection::prepare_extensions() {
                                          &xcb_render_id,    &xcb_shape_id,  &xcb_shm_id,   &xcb_test_id,
                                          &xcb_xfixes_id,    &xcb_xkb_id};
   for (xcb_extension_t* extension : extensions) xcb_prefetch_extension_data(connection_, extension);
-  const auto has = [&](xcb_extension_t& extension) {
+  const auto find = [&](xcb_extension_t& extension) {
     const xcb_query_extension_reply_t* data = xcb_get_extension_data(connection_, &extension);
-    return data != nullptr && data->present != 0;
+    return data != nullptr && data->present != 0 ? data : nullptr;
   };
+  const auto has = [&](xcb_extension_t& extension) { return find(extension) != nullptr; };
+  if (const auto* const damage = find(xcb_damage_id)) damage_event_ = damage->first_event + XCB_DAMAGE_NOTIFY;
+  if (const auto* const shape = find(xcb_shape_id)) shape_event_ = shape->first_event + XCB_SHAPE_NOTIFY;
   const bool has_xfixes = has(xcb_xfixes_id);
   if (has_xfixes) reply(xcb_xfixes_query_version_reply, xcb_xfixes_query_version(connection_, 5, 0));
   if (has(xcb_damage_id) && has_xfixes) {

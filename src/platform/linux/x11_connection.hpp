@@ -84,6 +84,10 @@ public:
   bool has_shared_memory() const { return has_shared_memory_; }
   bool has_composite() const { return has_composite_; }
 
+  /// The types of events that tell of them. The library knows none any more when the connection is gone.
+  std::uint8_t damage_event() const { return damage_event_; }
+  std::uint8_t shape_event() const { return shape_event_; }
+
   /// Waits for the reply of a request: `x.reply(xcb_get_geometry_reply, xcb_get_geometry(x, window))`.
   template <class Read, class Cookie>
   auto reply(Read read, Cookie cookie) const {
@@ -121,6 +125,8 @@ private:
   bool has_damage_ = false;
   bool has_shared_memory_ = false;
   bool has_composite_ = false;  // with all that puts pictures together from windows
+  std::uint8_t damage_event_ = 0;
+  std::uint8_t shape_event_ = 0;
   mutable std::mutex mutex_;
   mutable std::map<xcb_atom_t, std::string> atom_names_;
 };

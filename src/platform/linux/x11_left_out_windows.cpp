@@ -92,7 +92,6 @@ X11LeftOutWindows::X11LeftOutWindows(const X11Connection& x) : x_(x) {}
 
 Result<void> X11LeftOutWindows::prepare() {
   if (!x_.has_composite()) return {};  // so none can be there
-  shape_event_ = xcb_get_extension_data(x_, &xcb_shape_id)->first_event + XCB_SHAPE_NOTIFY;
   for (xcb_xfixes_region_t* const region : {&place_, &recent_place_, &old_place_}) {
     *region = xcb_generate_id(x_);
     xcb_xfixes_create_region(x_, *region, 0, nullptr);
@@ -162,7 +161,7 @@ void X11LeftOutWindows::add_place_of(xcb_window_t window, xcb_shape_kind_t kind)
 
 void X11LeftOutWindows::on_event(const xcb_generic_event_t& event) {
   const std::uint8_t type = event.response_type & 0x7f;
-  if (shape_event_ == type) {
+  if (type == x_.shape_event()) {
     const auto& changed = reinterpret_cast<const xcb_shape_notify_event_t&>(event);
     const auto known = shown_.find(changed.affected_window);
     const bool is_in_screen = known != shown_.end() && known->second == XCB_NONE;

@@ -74,7 +74,6 @@ private:
   void add_place_of(xcb_window_t window, xcb_shape_kind_t kind);
 
   const X11Connection& x_;
-  std::uint8_t shape_event_ = 0;
   std::map<xcb_window_t, xcb_window_t> shown_;  // with the screen without it, if somebody has that
   std::uint64_t version_ = 0;
   Instant end_of_traces_{};

@@ -473,6 +473,19 @@ TEST_F(X11CoverTest, MarksAreInNoPictureWhereTheyWereAMomentAgo) {
   }
 }
 
+TEST_F(X11CoverTest, PicturesEndWithTheirServerAlsoWhenAMarkHasJustCome) {
+  const auto region = seat->screen().open_region({0, 0, width, height}).value();
+  const auto overlay = seat->open_overlay({0, 0, width, height}, "Marks").value();
+  Mark mark{.points = {{20, 150}, {380, 150}}, .width = 9};
+  ASSERT_TRUE(overlay->draw({mark}));
+  region->grab_region().value();
+  mark.is_highlight = true;
+  ASSERT_TRUE(overlay->draw({mark}));
+  (void)region->wait_for_change(Duration(0));  // hears of the mark, and has no time to look
+  server.stop();
+  EXPECT_FALSE(region->grab_region());
+}
+
 TEST_P(X11CoverAnywhereTest, IsTheOnlyNewWindowForACompositingManager) {
   const auto lowest_window = [&] {
     return *xcb_query_tree_children(x->reply(xcb_query_tree_reply, xcb_query_tree(*x, x->root())).value().get());
