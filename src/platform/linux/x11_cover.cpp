@@ -8,6 +8,7 @@
 #include <array>
 #include <chrono>
 #include <iterator>
+#include <set>
 #include <span>
 #include <thread>
 #include <utility>
@@ -138,7 +139,8 @@ private:
     // Whoever takes pictures must hear of the cover before the curtain can be in one.
     if (managers_screen.window != XCB_NONE) {
       xcb_composite_redirect_window(*x_, managers_screen.window, XCB_COMPOSITE_REDIRECT_AUTOMATIC);
-      if (second_lock_screen_ == XCB_NONE) set_mark(*x_, *cover, {.bare_screen = managers_screen.window});
+      const bool shows_all = second_lock_screen_ == XCB_NONE && let_through_.empty();
+      if (shows_all) set_mark(*x_, *cover, {.bare_screen = managers_screen.window});
       // The manager would show the cover there otherwise. When it is gone people still see it.
       const std::uint32_t transparent = 0;
       xcb_change_property(*x_, XCB_PROP_MODE_REPLACE, *cover, x_->atom("_NET_WM_WINDOW_OPACITY"), XCB_ATOM_CARDINAL, 32,
@@ -155,6 +157,7 @@ private:
   void draw_curtain(xcb_pixmap_t picture, std::uint16_t width, std::uint16_t height) {
     overlay_ = hold_overlay();
     if (overlay_ == XCB_NONE) return;
+    if (!is_visible(overlay_)) find_windows_let_through();
     xcb_shape_select_input(*x_, overlay_, 1);
     show_whole_overlay();
     windows_.curtain = xcb_generate_id(*x_);
@@ -180,6 +183,35 @@ private:
     }
     xcb_ungrab_server(*x_);
     return overlay;
+  }
+
+  bool is_visible(xcb_window_t window) const {
+    const auto attributes = x_->reply(xcb_get_window_attributes_reply, xcb_get_window_attributes(*x_, window));
+    return attributes && (*attributes)->map_state == XCB_MAP_STATE_VIEWABLE;
+  }
+
+  void find_windows_let_through() {
+    const auto displays = monitors_of(*x_).value_or(std::vector<DisplayOutput>());
+    const auto fills_display = [&](xcb_window_t window) {
+      const auto geometry = x_->reply(xcb_get_geometry_reply, xcb_get_geometry(*x_, window));
+      return geometry && std::ranges::any_of(displays, [&](const DisplayOutput& display) {
+               return (*geometry)->x <= display.left && (*geometry)->x + (*geometry)->width >= display.right &&
+                      (*geometry)->y <= display.top && (*geometry)->y + (*geometry)->height >= display.bottom;
+             });
+    };
+    for (const xcb_window_t window : windows_without_manager()) {
+      const auto mark = mark_of(*x_, window);
+      if (mark && !mark->is_left_out && is_visible(window) && fills_display(window)) let_through_.insert(window);
+    }
+    is_outdated_ = true;
+  }
+
+  /// Or people would see what was there before the screen was locked.
+  void leave_overlay_hidden() const {
+    xcb_grab_server(*x_);  // the manager shows it again as soon as they are gone
+    const bool is_due = std::ranges::any_of(let_through_, [&](xcb_window_t window) { return is_visible(window); });
+    if (is_due) xcb_unmap_window(*x_, overlay_);
+    xcb_ungrab_server(*x_);
   }
 
   void show_whole_overlay() const {
@@ -223,6 +255,7 @@ private:
   }
 
   void end() const {
+    leave_overlay_hidden();
     take_away(windows_, managers_screen_.window);
     const xcb_atom_t wish = x_->atom(wish_for_hole);
     for (const xcb_window_t window : windows_without_manager()) xcb_delete_property(*x_, window, wish);
@@ -240,7 +273,11 @@ private:
     } else if (type == XCB_UNMAP_NOTIFY) {
       const auto& hidden = reinterpret_cast<const xcb_unmap_notify_event_t&>(event);
       if (hidden.window == second_lock_screen_) set_second_lock_screen(XCB_NONE);
-      if (hidden.window == overlay_) show_whole_overlay();
+      if (let_through_.erase(hidden.window) > 0) is_outdated_ = true;
+      if (hidden.window == overlay_) {
+        show_whole_overlay();
+        find_windows_let_through();
+      }
     } else if (type == xcb_get_extension_data(*x_, &xcb_shape_id)->first_event + XCB_SHAPE_NOTIFY) {
       const auto& changed = reinterpret_cast<const xcb_shape_notify_event_t&>(event);
       if (changed.shape_kind == XCB_SHAPE_SK_BOUNDING && changed.shaped != 0) show_whole_overlay();
@@ -265,6 +302,7 @@ private:
     }
     // This takes longer.
     const X11ManagersScreen managers_screen = finder_.find();
+    if (!managers_screen.has_manager) let_through_.clear();
     const bool is_other_screen = managers_screen != managers_screen_;
     if (std::exchange(is_outdated_, false) || is_other_screen) (void)fit_screen(managers_screen);
     x_->check(xcb_no_operation_checked(*x_));
@@ -279,6 +317,8 @@ private:
   /// Cinnamon locks the screen with two windows, and its compositing manager may paint the wrong one in front. Pictures
   /// are put together from windows meanwhile.
   xcb_window_t second_lock_screen_ = XCB_NONE;
+  /// XFCE's compositing manager hides all that it shows while a lock screen fills a display, and doesn't paint it.
+  std::set<xcb_window_t> let_through_;
   Windows windows_;
   bool is_outdated_ = false;
   Instant last_raise_{};

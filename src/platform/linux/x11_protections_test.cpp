@@ -333,6 +333,10 @@ public:
                                            overlay_, 0, 0, 0, nullptr));
   }
   void hide() const { x_->check(xcb_unmap_window_checked(*x_, overlay_)); }
+  void hide_for(xcb_window_t window) const {
+    xcb_composite_unredirect_window(*x_, window, XCB_COMPOSITE_REDIRECT_MANUAL);
+    hide();
+  }
 
 private:
   const std::shared_ptr<X11Connection> x_;
@@ -350,6 +354,10 @@ TEST_F(X11CoverTest, HidesWhatOnlyACompositingManagerPaints) {
       return region->wait_for_change(milliseconds(100)).value() && pixels_of(region->grab_region().value()) == picture;
     });
   };
+  const auto sees_windows = [&] {
+    const auto picture = region->grab_region();
+    return picture && pixels_of(*picture)[40 * width + 200] == red;
+  };
   const auto hides_all = [&] { return shows_only_notices(screen()); };
   const xcb_window_t screen_saver = show({0, 0, width, height}, red);
   auto protection = cover();
@@ -358,6 +366,8 @@ TEST_F(X11CoverTest, HidesWhatOnlyACompositingManagerPaints) {
   EXPECT_TRUE(comes_true(hides_all)) << "although the wish may come too late";
   manager->hide();
   EXPECT_TRUE(comes_true(hides_all));
+  EXPECT_TRUE(comes_true(sees_windows)) << "as XFCE's doesn't paint what it gives way to";
+  x->check(xcb_unmap_window_checked(*x, screen_saver));
   EXPECT_TRUE(turns_into(manager->paint(green))) << "as people would see it";
   EXPECT_EQ(pictures().first, manager->paint(green)) << "also when somebody begins to watch now";
   cover();
@@ -368,10 +378,6 @@ TEST_F(X11CoverTest, HidesWhatOnlyACompositingManagerPaints) {
   EXPECT_TRUE(hides_all());
   ASSERT_TRUE(overlay->draw({}));
 
-  const auto sees_windows = [&] {
-    const auto picture = region->grab_region();
-    return picture && pixels_of(*picture)[40 * width + 200] == red;
-  };
   manager->set_width(width / 2);
   std::this_thread::sleep_for(milliseconds(100));
   EXPECT_FALSE(sees_windows()) << "which GNOME may have locked; its screen grows a moment after a monitor came";
@@ -381,6 +387,7 @@ TEST_F(X11CoverTest, HidesWhatOnlyACompositingManagerPaints) {
   EXPECT_TRUE(turns_into(manager->paint(green)));
 
   const xcb_window_t second = show({0, 0, width, height}, blue, "cs-backup-locker");
+  x->check(xcb_map_window_checked(*x, screen_saver));
   const std::uint32_t above = XCB_STACK_MODE_ABOVE;
   x->check(xcb_configure_window_checked(*x, screen_saver, XCB_CONFIG_WINDOW_STACK_MODE, &above));
   EXPECT_TRUE(comes_true(sees_windows)) << "as Cinnamon's paints the wrong one in front";
@@ -408,6 +415,35 @@ TEST_F(X11CoverTest, HidesWhatOnlyACompositingManagerPaints) {
   EXPECT_TRUE(manager->may_let_through(later));
   EXPECT_EQ(screen(), manager->paint(blue));
   EXPECT_TRUE(turns_into(manager->paint(red)));
+}
+
+/// XFCE's compositing manager hides all that it shows while a lock screen fills a display.
+TEST_F(X11CoverTest, ShowsTheLockScreenThatACompositingManagerGivesWayTo) {
+  const PlayedManager manager(server.display());
+  manager.paint(green);
+  const xcb_window_t lock_screen = show({0, 0, width, height}, red);
+  manager.hide_for(lock_screen);
+  const auto region = seat->screen().open_region({0, 0, width, height}).value();
+  const auto sees = [&](std::uint32_t color) {
+    return comes_true([&] {
+      return region->wait_for_change(milliseconds(100)).value() &&
+             pixels_of(region->grab_region().value())[40 * width + 200] == color;
+    });
+  };
+  EXPECT_TRUE(sees(red));
+  auto protection = cover();
+  EXPECT_TRUE(comes_true([&] { return shows_only_notices(screen()); }));
+  xcb_change_window_attributes(*x, lock_screen, XCB_CW_BACK_PIXEL, &blue);
+  x->check(xcb_clear_area_checked(*x, 0, lock_screen, 0, 0, 0, 0));
+  EXPECT_TRUE(sees(blue)) << "and not what was there before the lock";
+  protection = nullptr;
+  EXPECT_EQ(screen()[40 * width + 200], blue) << "also for people";
+
+  protection = cover();
+  x->check(xcb_destroy_window_checked(*x, lock_screen));
+  EXPECT_TRUE(sees(green));
+  protection = nullptr;
+  EXPECT_EQ(screen(), manager.paint(green)) << "as the manager shows all again";
 }
 
 /// GNOME locks the screen without a window.
