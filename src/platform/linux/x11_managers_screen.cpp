@@ -72,9 +72,10 @@ X11ManagersScreen X11ManagersScreenFinder::find() {
   const Instant now = SteadyClock::now();
   if (found != windows.end()) {
     screen_ = *found;
-    last_fit_ = now;
-  } else if (now > last_fit_ + time_to_grow || std::ranges::find(windows, screen_) == windows.end()) {
-    screen_ = XCB_NONE;
+    end_of_growth_ = Instant::max();
+  } else {
+    end_of_growth_ = std::min(end_of_growth_, now + time_to_grow);
+    if (now > end_of_growth_ || std::ranges::find(windows, screen_) == windows.end()) screen_ = XCB_NONE;
   }
   return {.has_manager = true, .window = screen_};
 }

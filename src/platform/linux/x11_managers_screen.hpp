@@ -28,7 +28,7 @@ private:
   const X11Connection& x_;
   xcb_window_t overlay_ = XCB_NONE;
   xcb_window_t screen_ = XCB_NONE;
-  Instant last_fit_{};  // of that window
+  Instant end_of_growth_ = Instant::max();  // of that window, while it is smaller than the screen
 };
 
 }  // namespace zelto::platform

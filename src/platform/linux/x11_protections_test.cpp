@@ -314,9 +314,14 @@ public:
     x_->check(xcb_poly_fill_rectangle_checked(*x_, screen_, brush, 1, &part));
   }
 
-  /// XFCE's has one that fills only the monitors that it knows.
-  void set_width(std::uint32_t new_width) const {
-    x_->check(xcb_configure_window_checked(*x_, screen_, XCB_CONFIG_WINDOW_WIDTH, &new_width));
+  /// XFCE's has one that fills only the monitors that it knows. GNOME's lets nobody else ask the server anything while
+  /// monitors are switched on.
+  void set_width(std::uint32_t new_width, Duration switching_on = {}) const {
+    xcb_grab_server(*x_);
+    xcb_flush(*x_);
+    std::this_thread::sleep_for(switching_on);
+    xcb_configure_window(*x_, screen_, XCB_CONFIG_WINDOW_WIDTH, &new_width);
+    x_->check(xcb_ungrab_server_checked(*x_));
   }
 
   /// GNOME's and Cinnamon's show a window that fills the screen through a hole in theirs, and XFCE's takes its own
@@ -378,7 +383,7 @@ TEST_F(X11CoverTest, HidesWhatOnlyACompositingManagerPaints) {
   EXPECT_TRUE(hides_all());
   ASSERT_TRUE(overlay->draw({}));
 
-  manager->set_width(width / 2);
+  manager->set_width(width / 2, milliseconds(1100));
   std::this_thread::sleep_for(milliseconds(100));
   EXPECT_FALSE(sees_windows()) << "which GNOME may have locked; its screen grows a moment after a monitor came";
   EXPECT_TRUE(comes_true(sees_windows)) << "as nothing else has all of the screen";
