@@ -148,20 +148,22 @@ private:
     }
     take_in(*cover);
     const auto shown = x_->check(xcb_map_window_checked(*x_, *cover));
-    draw_curtain(picture, width, height);
+    draw_curtain(picture);
     xcb_free_pixmap(*x_, picture);
     take_away(old, old_screen);
     return shown;
   }
 
-  void draw_curtain(xcb_pixmap_t picture, std::uint16_t width, std::uint16_t height) {
+  void draw_curtain(xcb_pixmap_t picture) {
     overlay_ = hold_overlay();
     if (overlay_ == XCB_NONE) return;
     if (!is_visible(overlay_)) find_windows_let_through();
     xcb_shape_select_input(*x_, overlay_, 1);
     show_whole_overlay();
     windows_.curtain = xcb_generate_id(*x_);
-    xcb_create_window(*x_, XCB_COPY_FROM_PARENT, windows_.curtain, overlay_, 0, 0, width, height, 0,
+    // Also hides what a new monitor shows at once. The picture repeats there.
+    constexpr std::uint16_t longest = 32767;
+    xcb_create_window(*x_, XCB_COPY_FROM_PARENT, windows_.curtain, overlay_, 0, 0, longest, longest, 0,
                       XCB_WINDOW_CLASS_INPUT_OUTPUT, XCB_COPY_FROM_PARENT, XCB_CW_BACK_PIXMAP, &picture);
     xcb_shape_rectangles(*x_, XCB_SHAPE_SO_SET, XCB_SHAPE_SK_INPUT, XCB_CLIP_ORDERING_UNSORTED, windows_.curtain, 0, 0,
                          0, nullptr);

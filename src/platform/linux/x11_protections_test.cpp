@@ -422,6 +422,21 @@ TEST_F(X11CoverTest, HidesWhatOnlyACompositingManagerPaints) {
   EXPECT_TRUE(turns_into(manager->paint(red)));
 }
 
+TEST_F(X11CoverTest, HidesWhatANewMonitorShows) {
+  const auto set_width = [&](std::uint16_t new_width) {
+    return x->check(xcb_randr_set_screen_size_checked(*x, x->root(), new_width, height, 400, 100)).has_value();
+  };
+  const auto resources =
+      x->reply(xcb_randr_get_screen_resources_current_reply, xcb_randr_get_screen_resources_current(*x, x->root()));
+  const auto off = xcb_randr_set_crtc_config(*x, *xcb_randr_get_screen_resources_current_crtcs(resources->get()), 0, 0,
+                                             0, 0, XCB_NONE, XCB_RANDR_ROTATION_ROTATE_0, 0, nullptr);
+  ASSERT_TRUE(x->reply(xcb_randr_set_crtc_config_reply, off));
+  ASSERT_TRUE(set_width(width / 2));
+  const auto protection = cover();
+  ASSERT_TRUE(set_width(width));
+  EXPECT_TRUE(std::ranges::all_of(screen(), [](std::uint32_t pixel) { return pixel == (pixel & 0xff) * 0x010101; }));
+}
+
 /// XFCE's compositing manager hides all that it shows while a lock screen fills a display.
 TEST_F(X11CoverTest, ShowsTheLockScreenThatACompositingManagerGivesWayTo) {
   const PlayedManager manager(server.display());
