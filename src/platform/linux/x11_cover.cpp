@@ -280,7 +280,7 @@ private:
         show_whole_overlay();
         find_windows_let_through();
       }
-    } else if (type == xcb_get_extension_data(*x_, &xcb_shape_id)->first_event + XCB_SHAPE_NOTIFY) {
+    } else if (type == x_->shape_event()) {
       const auto& changed = reinterpret_cast<const xcb_shape_notify_event_t&>(event);
       if (changed.shape_kind == XCB_SHAPE_SK_BOUNDING && changed.shaped != 0) show_whole_overlay();
     } else if (type == XCB_CONFIGURE_NOTIFY) {
