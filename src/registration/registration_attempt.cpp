@@ -39,6 +39,15 @@ async::Awaitable<> take_leave(ServiceConnection connection, std::vector<LinkId> 
   co_await std::move(connection).say_goodbye().join();
 }
 
+/// Whoever quits right after sending somebody away means that, too.
+void hear_last_words(RegistrationState& state) {
+  while (const auto command = state.commands.try_take().value_or(std::nullopt)) {
+    const auto* const end = std::get_if<session::command::RemoveColleague>(&*command);
+    PeerSessionRecord* const ended = end != nullptr ? state.line.find_session_by_connection(end->session) : nullptr;
+    if (ended != nullptr) ended->stop_requested = true;
+  }
+}
+
 /// Takes leave of the service, however the attempt ends.
 class Goodbye {
 public:
@@ -48,11 +57,12 @@ public:
     if (!state_) return;
     std::vector<LinkId> unwanted;
     if (state_->registration.stopping.is_raised()) {
+      hear_last_words(*state_);
       // The service would wait for this computer to come back, and so would those whom it asked, or who ask it.
       for (const PeerSessionRecord& record : state_->line.further_sessions) unwanted.push_back(record.session_id());
       const auto& main = state_->line.main_session;
-      if (main && main->consent == Consent::asking) unwanted.push_back(main->session_id());
       const bool has_ended = !main || main->stop_requested;  // a moment ago, and the colleagues go, too
+      if (main && (has_ended || main->consent == Consent::asking)) unwanted.push_back(main->session_id());
       for (const PeerSessionRecord& colleague : state_->colleague_sessions) {
         if (has_ended || colleague.consent == Consent::asking) unwanted.push_back(colleague.session_id());
       }

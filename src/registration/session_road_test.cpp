@@ -436,6 +436,26 @@ TEST_F(SessionRoad, a_viewer_that_was_sent_away_while_its_network_was_gone_stays
   EXPECT_EQ(viewer.peers->launched, 1);
 }
 
+TEST_F(SessionRoad, a_viewer_that_was_sent_away_stays_away_also_when_the_application_quits_at_once) {
+  for (const bool is_busy : {false, true}) {
+    begin_unattended();
+    host.change([&](session::EngineSharedState& shared) {  // meanwhile nobody else changes anything
+      if (is_busy) {
+        shared.commands.try_send(session::command::RemoveColleague{Uuid::random()});
+        std::this_thread::sleep_for(50ms);
+      }
+      session::stop_main_accepted_session(shared, *shared.status.session);
+      std::this_thread::sleep_for(50ms);
+      shared.stopping.raise();
+      std::this_thread::sleep_for(50ms);
+    });
+    expect(viewer, "ready");
+    EXPECT_TRUE(eventually([&] { return control("sessions") == json::Value(0); }));
+    run(disconnect_device(host.registration.core));
+    host.go_online();
+  }
+}
+
 TEST_F(SessionRoad, a_viewer_that_does_not_come_back_by_itself_may_come_with_a_password_at_once) {
   begin();
   control("connection_open", R"({"open":false})");

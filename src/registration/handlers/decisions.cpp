@@ -122,10 +122,10 @@ async::Awaitable<> handle(RegistrationState& state, command::RemoveColleague com
     if (!goes_too && colleague.session_id() != command.session) continue;
     state.line.sent_away.add(colleague.peer_connection_id, colleague.farewell(), now);
   }
-  co_await stop_asking(state, command.session);
   if (PeerSessionRecord* record = state.line.find_session_by_connection(command.session)) {
     co_await stop_session(state, *record);
   }
+  co_await stop_asking(state, command.session);
   co_await end_colleague(state, command.session);
 }
 
