@@ -456,6 +456,16 @@ TEST_F(SessionRoad, a_viewer_that_was_sent_away_stays_away_also_when_the_applica
   }
 }
 
+TEST_F(SessionRoad, a_viewer_that_was_sent_away_may_come_again_when_somebody_has_let_it_in) {
+  begin_unattended();
+  host.peers->fall_silent();
+  host.close(*host.status().session);
+  expect_resignation();
+  viewer.close(begin());
+  expect_closed();
+  begin_unattended();
+}
+
 TEST_F(SessionRoad, a_viewer_that_does_not_come_back_by_itself_may_come_with_a_password_at_once) {
   begin();
   control("connection_open", R"({"open":false})");

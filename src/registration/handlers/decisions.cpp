@@ -24,6 +24,7 @@ async::Awaitable<> accept(RegistrationState& state, PeerSessionRecord& record, s
   record.consent = Consent::accepted;
   record.consent_at = state.now().instant;
   record.grants = std::move(decision);
+  state.line.sent_away.note_welcome(record.peer_connection_id);
   co_await state.send(wire::client::Decide{record.session_id(), true});
   co_await state.update([](EngineSharedState& shared) {
     shared.status.phase = Phase::negotiating;

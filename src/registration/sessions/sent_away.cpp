@@ -30,6 +30,10 @@ void SentAway::note_lost(std::uint32_t viewer, BootInstant now) {
   }
 }
 
+void SentAway::note_welcome(std::uint32_t viewer) {
+  std::erase_if(viewers_, [&](const Viewer& one) { return one.number == viewer; });
+}
+
 void SentAway::add_returning(BootInstant now) {
   std::erase_if(returning_, [now](const auto& one) { return now >= one.second; });
   for (const auto& [viewer, until] : returning_) add(viewer, std::nullopt, now);

@@ -36,6 +36,9 @@ public:
   void note_lost(std::uint32_t viewer, BootInstant now);
   void note_return(std::uint32_t viewer) { returning_.erase(viewer); }
 
+  /// Somebody here has let this viewer in again.
+  void note_welcome(std::uint32_t viewer);
+
   /// Whoever ends the session of one viewer also means those who are coming back to it.
   void add_returning(BootInstant now);
 
