@@ -466,6 +466,16 @@ TEST_F(SessionRoad, a_viewer_that_was_sent_away_may_come_again_when_somebody_has
   begin_unattended();
 }
 
+TEST_F(SessionRoad, a_session_can_be_ended_also_when_the_application_has_asked_much_while_the_service_was_away) {
+  begin_unattended();
+  control("connection_open", R"({"open":false})");
+  control("cut", R"({"host":200000001})");
+  EXPECT_TRUE(eventually([&] { return host.status().reconnecting; }));
+  const auto ask = [&] { run(session::query_device_presence(host.registration.core, {back_office})); };
+  EXPECT_THROW(for (std::size_t i = 0; i <= session::registration_queue_capacity; ++i) ask(), EngineError);
+  EXPECT_NO_THROW(host.close(*host.status().session));
+}
+
 TEST_F(SessionRoad, a_viewer_that_does_not_come_back_by_itself_may_come_with_a_password_at_once) {
   begin();
   control("connection_open", R"({"open":false})");

@@ -24,6 +24,8 @@ async::Awaitable<> query_device_presence(const EngineCore& core, std::vector<std
           "Invalid device list");
   const auto shared = co_await core.shared->lock();
   if (!is_reachable(shared->status.phase)) co_return;
+  // While the service is away an application may ask again and again. The word that ends a session needs room, too.
+  require(!shared->commands || shared->commands.free_places() > registration_queue_capacity / 2, service_is_busy);
   post_registration_command(*shared, command::QueryPresence{std::move(hosts)}, connect_first);
 }
 
