@@ -677,6 +677,13 @@ TEST_F(SessionRoad, a_person_without_an_account_may_think_before_a_viewer_comes_
   EXPECT_EQ(host.status().session, question);
   host.decide(true);
   expect(viewer, "active: active");
+
+  // Who says no is not asked again.
+  viewer.peers->break_connections();
+  expect(host, "incoming");
+  pass(1s);
+  host.decide(false);
+  expect(viewer, "ready");
 }
 
 TEST_F(SessionRoad, a_viewer_that_was_sent_away_stays_away_also_when_somebody_else_comes) {

@@ -106,11 +106,19 @@ async::Awaitable<bool> goes_on_alone(const RegistrationState& state, const PeerS
   co_return true;
 }
 
+/// Whether somebody has said no. A person without an account is asked also when the viewer has a password, and needs
+/// longer than a computer.
+bool is_unwelcome(const RegistrationState& state, const PeerSessionRecord& record, CloseReason reason) {
+  const auto remembered = state.line.remembered_codes.find(record.peer_connection_id);
+  const bool has_password = remembered != state.line.remembered_codes.end() && remembered->second.code;
+  return reason == CloseReason::rejected && has_password && state.now().instant - record.started_at >= 1s;
+}
+
 /// Whether the computer was away a moment ago, so that it may refuse only because it is not ready yet.
 bool is_coming_back(const RegistrationState& state, const PeerSessionRecord& record, CloseReason reason) {
+  if (reason == CloseReason::expired || is_unwelcome(state, record, reason)) return false;
   const auto since = state.ask_again_since.find(record.peer_connection_id);
-  return reason != CloseReason::expired && since != state.ask_again_since.end() &&
-         state.now().instant - since->second < 60s;
+  return since != state.ask_again_since.end() && state.now().instant - since->second < 60s;
 }
 
 }  // namespace
