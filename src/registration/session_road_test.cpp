@@ -743,6 +743,21 @@ TEST_F(SessionRoad, the_two_sides_can_change_places_and_back) {
   EXPECT_FALSE(viewer.status().sessions.at(0).switched || host.status().switched);
 }
 
+TEST_F(SessionRoad, who_was_asked_to_look_comes_back_only_when_asked_again) {
+  begin_unattended();
+  host.close(*host.status().session);
+  expect_closed();
+  host.request(back_office);
+  expect(viewer, "incoming");
+  viewer.decide(true);
+  expect(host, "active: active");
+  run(session::request_side_switch(host.registration.core, host.status().sessions.at(0).id));
+  expect(viewer, "active: active");
+  expect(host, "active");
+  viewer.peers->break_connections();
+  for (Computer* computer : {&host, &viewer}) expect(*computer, "ready");
+}
+
 TEST_F(SessionRoad, unattended_access_that_was_turned_off_is_off_also_when_the_sides_change) {
   const std::pair<bool, bool> cases[] = {{false, false}, {true, false}, {true, true}};
   for (const auto& [is_viewing, has_password] : cases) {  // as it is turned off

@@ -101,6 +101,8 @@ async::Awaitable<> handle(RegistrationState& state, server::Switched message) {
   PeerSessionRecord record = viewer_record(message.session, message.host, state.now().instant);
   record.switched_sides = true;
   record.switched = !context.switched;
+  // The other side has asked for this session, so it does not come back as an earlier one would.
+  if (record.switched) state.line.remembered_codes.erase(message.host);
   record.admission = context.admission;
   record.verified_peer = context.peer_key;
   record.peer_ticket = context.peer_ticket;
