@@ -16,8 +16,9 @@ std::optional<PeerSessionRecord> take(std::vector<PeerSessionRecord>& records, c
 }  // namespace
 
 bool RegistrationState::is_asking_again(const Uuid& entry) const {
-  return std::ranges::any_of(ask_again_queue,
-                             [&](const RepeatedRequest& repeated) { return repeated.request.entry == entry; });
+  return std::ranges::any_of(line.ask_again_queue, [&](const SessionLine::RepeatedRequest& repeated) {
+    return repeated.request.entry == entry;
+  });
 }
 
 bool RegistrationState::is_held(const LinkId& session_id) const {

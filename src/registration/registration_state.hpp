@@ -70,15 +70,6 @@ struct RegistrationState {
   RecentIds recent_session_ids;
   std::deque<wire::ServerMessage> held_messages;  // to be handled before the next one of the service
 
-  // Sessions whose host went away are asked for again.
-  struct RepeatedRequest {
-    session::command::Request request;
-    BootInstant since;
-    std::optional<BootInstant> repeated_at;
-  };
-  std::vector<RepeatedRequest> ask_again_queue;
-  std::map<std::uint32_t, BootInstant> ask_again_since;  // by the number that is called
-
   // What the service has not answered yet. Its refusals do not say what they refuse.
   PendingRequests pending_requests;
   std::optional<BootInstant> answer_doubted_at;  // when the oldest of them had waited for long

@@ -633,6 +633,25 @@ TEST_F(SessionRoad, a_viewer_comes_back_also_when_its_network_was_gone_for_longe
   expect_return();
 }
 
+TEST_F(SessionRoad, a_viewer_comes_back_also_when_it_has_moved_to_another_network) {
+  for (const bool is_wanted : {true, false}) {  // still, when it is online again
+    const Uuid session = begin_unattended();
+    control("fall_silent", R"({"host":200000002})");
+    for (Computer* computer : {&host, &viewer}) computer->peers->break_connections();
+    EXPECT_TRUE(eventually([&] { return viewer.status().reconnecting; }));
+    pass(12s);
+    std::this_thread::sleep_for(300ms);  // it asks, and notices late that its line is dead
+    control("cut", R"({"host":200000002})");
+    expect(viewer, "connecting: outgoing");
+    if (is_wanted) expect_return();
+    viewer.close(session);
+    EXPECT_TRUE(eventually([&] {
+      pass(100ms);
+      return viewer.phases() == "ready" && host.phases() == "ready";
+    })) << viewer.phases();
+  }
+}
+
 TEST_F(SessionRoad, a_viewer_comes_back_also_when_the_computer_has_missed_its_question) {
   for (const bool has_password : {false, true}) {
     const Uuid session = has_password ? begin_with_password() : begin_unattended();

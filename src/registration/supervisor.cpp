@@ -124,12 +124,13 @@ private:
     const bool is_kept = was_connected ? is_undisturbed : now.instant - line_->kept_since < 30s;
     const bool may_go_on = is_kept && line_->permit.is_current(now);
     if (was_connected || !may_go_on) line_->keep_usable_sessions(now.instant, may_go_on);
+    std::erase_if(line_->ask_again_queue, [&](const auto& repeated) { return now.instant - repeated.since >= 60s; });
     if (!line_->is_empty()) return;
-    auto ended = std::move(line_->ended_sessions);
-    auto sent_away = std::move(line_->sent_away);
-    line_ = std::make_unique<SessionLine>();
-    line_->ended_sessions = std::move(ended);
-    line_->sent_away = std::move(sent_away);
+    const auto lost = std::exchange(line_, std::make_unique<SessionLine>());
+    line_->ended_sessions = std::move(lost->ended_sessions);
+    line_->sent_away = std::move(lost->sent_away);
+    line_->ask_again_queue = std::move(lost->ask_again_queue);
+    line_->ask_again_since = std::move(lost->ask_again_since);
   }
 
   Duration choose_delay(Duration registered_for) {
@@ -159,11 +160,11 @@ private:
 
   async::Awaitable<> show_lost_connection() {
     co_await update([&](EngineSharedState& shared) {
-      close_all_sessions(shared.sessions, connection_lost);
+      close_sessions_except(shared.sessions, line_->session_ids(), connection_lost);
       EngineStatus& status = shared.status;
       clear_current_session(status);
       status.phase = Phase::connecting;
-      status.reconnecting = false;
+      status.reconnecting = !line_->ask_again_queue.empty();
       status.host.reset();
       status.pairing.reset();
       status.pairing_message.reset();

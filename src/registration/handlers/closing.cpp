@@ -117,8 +117,8 @@ bool is_unwelcome(const RegistrationState& state, const PeerSessionRecord& recor
 /// Whether the computer was away a moment ago, so that it may refuse only because it is not ready yet.
 bool is_coming_back(const RegistrationState& state, const PeerSessionRecord& record, CloseReason reason) {
   if (reason == CloseReason::expired || is_unwelcome(state, record, reason)) return false;
-  const auto since = state.ask_again_since.find(record.peer_connection_id);
-  return since != state.ask_again_since.end() && state.now().instant - since->second < 60s;
+  const auto since = state.line.ask_again_since.find(record.peer_connection_id);
+  return since != state.line.ask_again_since.end() && state.now().instant - since->second < 60s;
 }
 
 }  // namespace

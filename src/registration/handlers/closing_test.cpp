@@ -18,8 +18,8 @@ protected:
   /// A running session with the front desk, whose connection a test plays.
   PeerSessionRecord& add_session(bool is_host) {
     state.take_session(session);
-    state.ask_again_queue.clear();
-    state.ask_again_since.clear();
+    state.line.ask_again_queue.clear();
+    state.line.ask_again_since.clear();
     state.line.remembered_codes.clear();
     computer.change([](EngineSharedState& shared) {
       shared.sessions.clear();
@@ -74,11 +74,11 @@ TEST_F(Closing, means_what_the_reason_and_the_session_say) {
   const auto away_for = [&](Duration time) {
     return [&, time](Record& record) {
       unattended(record);
-      state.ask_again_since[front_desk] = state.now().instant - time;
+      state.line.ask_again_since[front_desk] = state.now().instant - time;
     };
   };
   const auto beside_an_older_question = [&](Record&) {
-    state.ask_again_queue.push_back({{.entry = Uuid::random(), .target = front_desk}, state.now().instant, {}});
+    state.line.ask_again_queue.push_back({{.entry = Uuid::random(), .target = front_desk}, state.now().instant, {}});
   };
   const auto not_shown_yet = [&](Record&) { show(Phase::negotiating); };
   const struct {

@@ -53,7 +53,7 @@ async::Awaitable<> stop_asking(RegistrationState& state, Uuid session) {
   });
   state.pending_requests.cancel(entry);
   const auto removed =
-      std::erase_if(state.ask_again_queue, [&](const auto& repeated) { return repeated.request.entry == entry; });
+      std::erase_if(state.line.ask_again_queue, [&](const auto& repeated) { return repeated.request.entry == entry; });
   if (removed == 0 && (!waits || state.line.find_session_by_connection(session) != nullptr)) co_return;
 
   co_await fail_outgoing_session(state.registration, entry, "Session ended");

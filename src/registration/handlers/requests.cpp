@@ -108,7 +108,7 @@ std::optional<session::Invitation> take_invitation(RegistrationState& state, con
   return taken;
 }
 
-RepeatStep next_step(const RegistrationState& state, const RegistrationState::RepeatedRequest& repeated) {
+RepeatStep next_step(const RegistrationState& state, const SessionLine::RepeatedRequest& repeated) {
   const BootInstant now = state.now().instant;
   const std::uint32_t target = repeated.request.target;
   const auto& sessions = state.line.further_sessions;
@@ -220,15 +220,16 @@ async::Awaitable<> handle(RegistrationState& state, command::AskAgain command) {
 
 async::Awaitable<> repeat_requests(RegistrationState& state) {
   if (co_await has_lost_answer(state)) throw session_error_from_message("Connection-service heartbeat expired");
-  for (std::size_t i = 0; i < state.ask_again_queue.size();) {
-    const Uuid entry = state.ask_again_queue[i].request.entry;
+  for (std::size_t i = 0; i < state.line.ask_again_queue.size();) {
+    const Uuid entry = state.line.ask_again_queue[i].request.entry;
     const bool is_wanted = co_await session_entry_is_open(state, entry);
-    co_await withdraw_lost_question(state, state.ask_again_queue[i].request);
-    auto& repeated = state.ask_again_queue[i];
+    co_await withdraw_lost_question(state, state.line.ask_again_queue[i].request);
+    auto& repeated = state.line.ask_again_queue[i];
     const RepeatStep step = is_wanted ? next_step(state, repeated) : RepeatStep::finish;
     if (step == RepeatStep::finish || step == RepeatStep::give_up) {
-      state.ask_again_queue.erase(state.ask_again_queue.begin() + static_cast<std::ptrdiff_t>(i));
+      state.line.ask_again_queue.erase(state.line.ask_again_queue.begin() + static_cast<std::ptrdiff_t>(i));
       co_await end_repetition(state, entry, step == RepeatStep::give_up);
+      if (!is_wanted) co_await fail_outgoing_session(state.registration, entry, "Session ended");
       continue;
     }
     if (step == RepeatStep::repeat) {

@@ -100,8 +100,8 @@ async::Awaitable<bool> queue_ask_again(RegistrationState& state, Uuid entry) {
     is_queued = true;
     if (state.is_asking_again(found->id)) return;  // this was one attempt of several
     const auto& [code, unattended] = remembered->second;
-    state.ask_again_queue.push_back({{code, found->id, found->peer, unattended}, now, std::nullopt});
-    BootInstant& since = state.ask_again_since.try_emplace(found->peer, now).first->second;
+    state.line.ask_again_queue.push_back({{code, found->id, found->peer, unattended}, now, std::nullopt});
+    BootInstant& since = state.line.ask_again_since.try_emplace(found->peer, now).first->second;
     if (now - since >= std::chrono::seconds(60)) since = now;
 
     shared.status.reconnecting = found->reconnecting = true;
@@ -113,7 +113,7 @@ async::Awaitable<bool> queue_ask_again(RegistrationState& state, Uuid entry) {
 }
 
 bool is_reconnecting(const RegistrationState& state) {
-  return !state.resumed_sessions.empty() || !state.ask_again_queue.empty();
+  return !state.resumed_sessions.empty() || !state.line.ask_again_queue.empty();
 }
 
 }  // namespace zelto::registration

@@ -35,6 +35,7 @@ std::vector<Uuid> SessionLine::session_ids() const {
   std::vector<Uuid> ids;
   if (main_session) ids.push_back(main_session->peer_id);
   for (const PeerSessionRecord& record : further_sessions) ids.push_back(record.peer_id);
+  for (const RepeatedRequest& repeated : ask_again_queue) ids.push_back(repeated.request.entry);
   return ids;
 }
 

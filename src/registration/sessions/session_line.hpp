@@ -32,6 +32,15 @@ struct SessionLine {
   /// By the number that was called. A session whose host goes away is asked for again in the same way.
   std::map<std::uint32_t, RememberedRequest> remembered_codes;
 
+  /// Sessions whose host went away are asked for again, also over the next line to the service.
+  struct RepeatedRequest {
+    session::command::Request request;
+    BootInstant since;
+    std::optional<BootInstant> repeated_at;
+  };
+  std::vector<RepeatedRequest> ask_again_queue;
+  std::map<std::uint32_t, BootInstant> ask_again_since;  // by the number that is called
+
   /// Those that this computer has hosted. Something of their connections may still be there.
   std::vector<Uuid> hosted_sessions;
 
@@ -58,6 +67,7 @@ struct SessionLine {
   /// Ends what cannot go on without the service, which is told later of the questions that nobody will answer any more.
   void keep_usable_sessions(BootInstant now, bool may_go_on);
 
+  /// Of all that stay open, also of those that are asked for again.
   std::vector<Uuid> session_ids() const;
 
   /// By either of its ids. The main session comes first.
