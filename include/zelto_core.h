@@ -33,8 +33,9 @@
  * The engine starts programs, too. Where an application ignores SIGCHLD, or waits for all its children without asking
  * for one of them, the engine can't learn how they ended: scripts and `device_health` then fail.
  *
- * Load the library before you give your process a title, where that takes the place of the command line, as in Node.js.
- * The engine starts your application again by that line: with the desktop, and after an update.
+ * Load the library before your process goes to another folder, and before you give it a title where that takes the
+ * place of the command line, as in Node.js. The engine starts your application again by that line and from where it
+ * was: with the desktop, and after an update.
  */
 #ifndef ZELTO_CORE_H
 #define ZELTO_CORE_H

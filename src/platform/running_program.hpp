@@ -16,4 +16,7 @@ int process_id();
 /// its packages by that path.
 std::vector<std::string> start_command();
 
+/// The folder in which it was started. Its command may name what lies there.
+std::filesystem::path start_folder();
+
 }  // namespace zelto::platform

@@ -26,7 +26,7 @@ void start_update_installer(const std::filesystem::path& downloaded) {
       .environment = {{"ZELTO_UPDATE_PID", std::to_string(platform::process_id())},
                       {"ZELTO_UPDATE_FILE", installer},
                       {"ZELTO_UPDATE_APP", platform::running_program()},
-                      {"ZELTO_UPDATE_FOLDER", std::filesystem::current_path(missing)},
+                      {"ZELTO_UPDATE_FOLDER", platform::start_folder()},
                       {"ZELTO_UPDATE_LOG", update_log_path()},
                       {"ZELTO_UPDATE_CHANNEL", std::nullopt}},
       .folder = temporary.empty() ? "/" : temporary,

@@ -108,6 +108,7 @@ import asyncio, os, pathlib, sys
 sys.path.insert(0, {sys.path[0]!r})
 import zelto_remote
 engine = zelto_remote.Engine({path!r}, {self.home.name!r} + "/application")
+os.chdir("/")
 settings = asyncio.run(engine.call("startup_settings"))
 asyncio.run(engine.call("set_autostart", '{{"enabled":true}}'))
 started = pathlib.Path({self.home.name!r}, "started")

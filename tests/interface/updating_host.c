@@ -1,4 +1,7 @@
-/* An application that installs an update, prints the answer, and quits a second later or, with FROZEN set, never. */
+/*
+ * An application that leaves its folder, installs an update, prints the answer, and quits a second later or, with
+ * FROZEN set, never.
+ */
 #include <stdio.h>
 #include <stdlib.h>
 #include <unistd.h>
@@ -8,7 +11,7 @@
 int main(void) {
   ZeltoEngine* engine = NULL;
   char* answer = NULL;
-  if (zelto_engine_new(getenv("XDG_DATA_HOME"), &engine, &answer) == 0) {
+  if (chdir("/") == 0 && zelto_engine_new(getenv("XDG_DATA_HOME"), &engine, &answer) == 0) {
     zelto_engine_call(engine, "update_install", NULL, &answer);
   }
   puts(answer);

@@ -22,16 +22,17 @@ std::optional<std::filesystem::path> entry_file() {
 }
 
 /// How the application was started. An interpreter would not know its program without the arguments, and they may name
-/// what lies in the present folder.
+/// what lies in the folder where that was.
 CommandLine repeated_start() {
   CommandLine command = start_command();
   std::erase(command, autostart_argument);
+  const std::filesystem::path folder = start_folder();
   std::error_code missing;
   const bool needs_folder = std::ranges::any_of(command, [&](const std::filesystem::path& word) {
-    return word.is_relative() && std::filesystem::exists(word, missing);
+    return word.is_relative() && std::filesystem::exists(folder / word, missing);
   });
   if (needs_folder) {
-    command.insert(command.begin(), {"env", "--chdir=" + std::filesystem::current_path(missing).native()});
+    command.insert(command.begin(), {"env", "--chdir=" + folder.native()});
   }
   return command;
 }

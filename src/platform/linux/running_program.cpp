@@ -13,19 +13,6 @@
 namespace zelto::platform {
 namespace {
 
-/// The path of this program under the name by which it was called, as a shell finds it; else that of its file.
-std::filesystem::path called_program(const std::filesystem::path& name) {
-  const std::filesystem::path program = running_program();
-  const char* const search_path = std::getenv("PATH");
-  std::istringstream folders(name.has_parent_path() || search_path == nullptr ? "." : search_path);
-  std::error_code failure;
-  for (std::string folder; std::getline(folders, folder, ':');) {
-    const std::filesystem::path path = std::filesystem::absolute(folder / name, failure);
-    if (std::filesystem::equivalent(path, program, failure)) return path;
-  }
-  return program;
-}
-
 std::vector<std::string> read_command_line() {
   std::ifstream file("/proc/self/cmdline", std::ios::binary);
   std::vector<std::string> words;
@@ -33,9 +20,32 @@ std::vector<std::string> read_command_line() {
   return words;
 }
 
-/// Read when the library is loaded: an application may later write a title for its process over it. Never destroyed,
-/// since threads go on while the process ends.
-const std::vector<std::string>& command_line = *new std::vector<std::string>(read_command_line());
+std::filesystem::path present_folder() {
+  std::error_code missing;
+  return std::filesystem::current_path(missing);
+}
+
+struct Start {
+  std::vector<std::string> command = read_command_line();
+  std::filesystem::path folder = present_folder();
+};
+
+/// Read when the library is loaded: an application may later write a title for its process over the command line, and
+/// go to another folder. Never destroyed, since threads go on while the process ends.
+const Start& start = *new Start;
+
+/// The path of this program under the name by which it was called, as a shell finds it; else that of its file.
+std::filesystem::path called_program(const std::filesystem::path& name) {
+  const std::filesystem::path program = running_program();
+  const char* const search_path = std::getenv("PATH");
+  std::istringstream folders(name.has_parent_path() || search_path == nullptr ? "." : search_path);
+  std::error_code failure;
+  for (std::string folder; std::getline(folders, folder, ':');) {
+    const std::filesystem::path path = start.folder / folder / name;
+    if (std::filesystem::equivalent(path, program, failure)) return path;
+  }
+  return program;
+}
 
 }  // namespace
 
@@ -56,9 +66,13 @@ int process_id() {
 }
 
 std::vector<std::string> start_command() {
-  std::vector<std::string> words = command_line;
+  std::vector<std::string> words = start.command;
   if (!words.empty()) words.front() = called_program(words.front());
   return words;
+}
+
+std::filesystem::path start_folder() {
+  return start.folder;
 }
 
 }  // namespace zelto::platform
