@@ -17,7 +17,8 @@ DeviceHealth decode_device_health(std::string_view text) try {
 DeviceHealth collect_device_health() {
   const ScriptRun run = run_script(platform::device_health_script());
   require(run.exit_code == 0 && !run.output.empty(), "Unable to collect device health snapshot");
-  return decode_device_health(run.output);
+  // The system's loader may complain on lines of its own before the script can silence it.
+  return decode_device_health(std::string_view(run.output).substr(0, run.output.find('\n')));
 }
 
 }  // namespace zelto::upkeep

@@ -80,7 +80,9 @@ TEST_F(Scripts, nothing_else_runs) {
 
 TEST_F(Scripts, health_is_read_also_when_the_computer_tells_little) {
   ::setenv("COMPUTERNAME", "a \"b\" \\ c\n", 1);
+  ::setenv("LD_PRELOAD", "/missing.so", 1);  // of which each program complains
   const DeviceHealth health = collect_device_health();
+  ::unsetenv("LD_PRELOAD");
   ::unsetenv("COMPUTERNAME");
   EXPECT_EQ(health.name, R"(a "b" \ c)");
   EXPECT_FALSE(health.os.empty());
