@@ -372,6 +372,17 @@ TEST_F(SessionRoad, a_viewer_that_was_sent_away_stays_away_also_when_the_line_to
   EXPECT_EQ(viewer.peers->launched, 1);
 }
 
+TEST_F(SessionRoad, a_viewer_that_was_sent_away_stays_away_also_when_its_line_to_the_service_was_dead) {
+  begin_unattended();
+  for (const char* fault : {"fall_silent", "stop_reading"}) control(fault, R"({"host":200000002})");
+  host.close(*host.status().session);
+  EXPECT_TRUE(eventually([&] { return viewer.status().reconnecting; }));
+  pass(12s);
+  control("cut", R"({"host":200000002})");
+  expect_resignation();
+  EXPECT_EQ(viewer.peers->launched, 1);
+}
+
 TEST_F(SessionRoad, a_viewer_that_was_sent_away_stays_away_also_when_the_service_was_not_there) {
   for (const Duration outage : {0s, 6s, 31s}) {
     const bool is_told = outage == 0s;  // before it asks for another session
@@ -637,7 +648,7 @@ TEST_F(SessionRoad, a_viewer_comes_back_also_when_it_has_moved_to_another_networ
   for (const bool is_wanted : {true, false}) {  // still, when it is online again
     const Uuid session = begin_unattended();
     control("fall_silent", R"({"host":200000002})");
-    for (Computer* computer : {&host, &viewer}) computer->peers->break_connections();
+    for (Computer* computer : {&viewer, &host}) computer->peers->break_connections();
     EXPECT_TRUE(eventually([&] { return viewer.status().reconnecting; }));
     pass(12s);
     std::this_thread::sleep_for(300ms);  // it asks, and notices late that its line is dead

@@ -124,7 +124,8 @@ private:
     const bool is_kept = was_connected ? is_undisturbed : now.instant - line_->kept_since < 30s;
     const bool may_go_on = is_kept && line_->permit.is_current(now);
     if (was_connected || !may_go_on) line_->keep_usable_sessions(now.instant, may_go_on);
-    std::erase_if(line_->ask_again_queue, [&](const auto& repeated) { return now.instant - repeated.since >= 60s; });
+    std::erase_if(line_->ask_again_queue,
+                  [&](const auto& repeated) { return repeated.has_host_left || now.instant - repeated.since >= 60s; });
     if (!line_->is_empty()) return;
     const auto lost = std::exchange(line_, std::make_unique<SessionLine>());
     line_->ended_sessions = std::move(lost->ended_sessions);

@@ -32,9 +32,10 @@ bool can_come_back(const RegistrationState& state, const PeerSessionRecord& reco
 }
 
 /// Asks for the session again, or ends it with the sentence.
-async::Awaitable<> ask_again_or_end(RegistrationState& state, LinkId session_id, std::string message) {
+async::Awaitable<> ask_again_or_end(RegistrationState& state, LinkId session_id, std::string message,
+                                    bool has_host_left = false) {
   const auto record = state.take_session(session_id);
-  if (co_await queue_ask_again(state, record->peer_id)) co_return;
+  if (co_await queue_ask_again(state, record->peer_id, has_host_left)) co_return;
   co_await fail_outgoing_session(state.registration, record->peer_id, std::move(message));
 }
 
@@ -151,7 +152,8 @@ async::Awaitable<> handle(RegistrationState& state, command::PeerEnded command) 
     co_await stop_session(state, *record);
   }
   if (comes_back) {
-    co_await ask_again_or_end(state, command.session, std::move(message));
+    const bool has_host_left = command.ending.cause == session::Ending::Cause::peer_left;
+    co_await ask_again_or_end(state, command.session, std::move(message), has_host_left);
   } else {
     co_await forget_session(state, command.session, std::move(message));
   }

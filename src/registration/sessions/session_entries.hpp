@@ -23,8 +23,9 @@ void show_ready(session::EngineStatus& status, std::string message);
 /// Whether the application sees the session as one that runs.
 async::Awaitable<bool> is_shown_as_active(const RegistrationState& state, const PeerSessionRecord& record);
 
-/// Asks again for the session `entry`, whose host went away. False when that is of no use without the person.
-async::Awaitable<bool> queue_ask_again(RegistrationState& state, Uuid entry);
+/// Asks again for the session `entry`, whose host went away or, with a goodbye, has left. False when that is of no use
+/// without the person.
+async::Awaitable<bool> queue_ask_again(RegistrationState& state, Uuid entry, bool has_host_left = false);
 
 /// Whether anything is under way that may bring a session back.
 bool is_reconnecting(const RegistrationState& state);

@@ -37,6 +37,7 @@ struct SessionLine {
     session::command::Request request;
     BootInstant since;
     std::optional<BootInstant> repeated_at;
+    bool has_host_left = false;  // perhaps because somebody there has sent this viewer away, as only the old line tells
   };
   std::vector<RepeatedRequest> ask_again_queue;
   std::map<std::uint32_t, BootInstant> ask_again_since;  // by the number that is called
