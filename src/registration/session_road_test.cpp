@@ -663,6 +663,22 @@ TEST_F(SessionRoad, a_viewer_comes_back_also_when_it_has_moved_to_another_networ
   }
 }
 
+TEST_F(SessionRoad, a_viewer_can_ask_once_more_also_when_it_was_online_too_late_to_come_back) {
+  const Uuid session = begin_unattended();
+  control("fall_silent", R"({"host":200000002})");
+  for (Computer* computer : {&viewer, &host}) computer->peers->break_connections();
+  EXPECT_TRUE(eventually([&] { return viewer.status().reconnecting; }));
+  pass(12s);
+  control("let_pass", R"({"count":0})");
+  control("cut", R"({"host":200000002})");
+  expect(viewer, "connecting: outgoing");
+  pass(48s);
+  control("let_pass");
+  EXPECT_TRUE(eventually([&] { return viewer.status().reconnect_failed; }));
+  run(session::ask_again(viewer.registration.core, session));
+  expect_return();
+}
+
 TEST_F(SessionRoad, a_viewer_comes_back_also_when_the_computer_has_missed_its_question) {
   for (const bool has_password : {false, true}) {
     const Uuid session = has_password ? begin_with_password() : begin_unattended();

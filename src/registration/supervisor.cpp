@@ -130,6 +130,7 @@ private:
     const auto lost = std::exchange(line_, std::make_unique<SessionLine>());
     line_->ended_sessions = std::move(lost->ended_sessions);
     line_->sent_away = std::move(lost->sent_away);
+    line_->remembered_codes = std::move(lost->remembered_codes);
     line_->ask_again_queue = std::move(lost->ask_again_queue);
     line_->ask_again_since = std::move(lost->ask_again_since);
   }
