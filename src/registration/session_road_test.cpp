@@ -727,7 +727,7 @@ TEST_F(SessionRoad, a_person_without_an_account_may_think_before_a_viewer_comes_
   // Who says no is not asked again.
   viewer.peers->break_connections();
   expect(host, "incoming");
-  pass(1s);
+  pass(2s);
   host.decide(false);
   expect(viewer, "ready");
 }

@@ -108,11 +108,11 @@ async::Awaitable<bool> goes_on_alone(const RegistrationState& state, const PeerS
 }
 
 /// Whether somebody has said no. A person without an account is asked also when the viewer has a password, and needs
-/// longer than a computer.
+/// longer than a computer, even one that answers over a satellite.
 bool is_unwelcome(const RegistrationState& state, const PeerSessionRecord& record, CloseReason reason) {
   const auto remembered = state.line.remembered_codes.find(record.peer_connection_id);
   const bool has_password = remembered != state.line.remembered_codes.end() && remembered->second.code;
-  return reason == CloseReason::rejected && has_password && state.now().instant - record.started_at >= 1s;
+  return reason == CloseReason::rejected && has_password && state.now().instant - record.started_at >= 2s;
 }
 
 /// Whether the computer was away a moment ago, so that it may refuse only because it is not ready yet.

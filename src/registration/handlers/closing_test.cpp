@@ -77,6 +77,13 @@ TEST_F(Closing, means_what_the_reason_and_the_session_say) {
       state.line.ask_again_since[front_desk] = state.now().instant - time;
     };
   };
+  const auto with_password_after = [&](Duration time) {  // the answer comes
+    return [&, time](Record& record) {
+      away_for(10s)(record);
+      state.line.remembered_codes[front_desk] = {.code = SecretText("123456789abc")};
+      record.started_at -= time;
+    };
+  };
   const auto beside_an_older_question = [&](Record&) {
     state.line.ask_again_queue.push_back({{.entry = Uuid::random(), .target = front_desk}, state.now().instant, {}});
   };
@@ -112,6 +119,9 @@ TEST_F(Closing, means_what_the_reason_and_the_session_say) {
        "The support session reached its 2-hour limit."},
       {"stopped here", false, both(unattended, stopped), CloseReason::requested, "Session closed: Requested"},
       {"refused while it starts", false, away_for(59s), CloseReason::rejected, asks_again},
+      {"refused while it starts, over a satellite", false, with_password_after(1500ms), CloseReason::rejected,
+       asks_again},
+      {"refused by a person", false, with_password_after(2s), CloseReason::rejected, "Session closed: Rejected"},
       {"refused later", false, away_for(60s), CloseReason::rejected, "Session closed: Rejected"},
       {"switched without an identity", true, as_it_is, CloseReason::switched, "Session closed: Switched"},
       {"switched", true, identified, CloseReason::switched, "Switching sides"},
