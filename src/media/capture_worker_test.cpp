@@ -90,6 +90,17 @@ TEST(CaptureWorker, StartsWithoutADisplayAndWaitsForIt) {
   EXPECT_EQ(worker.stop_capture_worker(), std::nullopt) << "stopping twice";
 }
 
+TEST(CaptureWorker, StartsAlsoWhileDisplaysAreBeingSwitched) {
+  const auto seat = seat_with_small_display();
+  seat->with_script([](Script& script) { script.stream_failure = Failure::not_found(); });
+  const std::jthread system([&] {
+    std::this_thread::sleep_for(milliseconds(100));
+    seat->with_script([](Script& script) { script.stream_failure.reset(); });
+  });
+  CaptureWorker worker = resolve_display_selection_for_host(seat, "dxgi:0:0:one");
+  EXPECT_EQ(wait_for_picture(worker, [](const BgraFrame&) { return true; })->width, 2u);
+}
+
 TEST(CaptureWorker, SaysWhyItCannotStart) {
   const auto seat = seat_with_small_display();
   seat->with_script([](Script& script) {

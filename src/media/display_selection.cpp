@@ -3,7 +3,9 @@
 #include <fmt/format.h>
 
 #include <algorithm>
+#include <chrono>
 #include <cstdint>
+#include <thread>
 #include <utility>
 
 #include "base/error.hpp"
@@ -110,7 +112,15 @@ std::optional<DisplayInfo> resolve_display_target(platform::Seat& seat, std::str
 }
 
 CaptureWorker resolve_display_selection_for_host(const std::shared_ptr<platform::Seat>& seat, std::string_view id) {
-  return start_capture_worker(seat, resolve_display_selection(*seat, id));
+  for (const Instant end = SteadyClock::now() + std::chrono::seconds(1);;) {
+    try {
+      return start_capture_worker(seat, resolve_display_selection(*seat, id));
+    } catch (const EngineError&) {
+      // While displays are switched, one may go in the moment in which it was found.
+      if (SteadyClock::now() >= end) throw;
+    }
+    std::this_thread::sleep_for(std::chrono::milliseconds(50));
+  }
 }
 
 }  // namespace zelto::media
