@@ -238,10 +238,11 @@ TEST_F(HandsOnABadLine, repeat_no_key_without_end_after_another_connection_was_g
   {
     PlayedSession::Ends nobody;  // the first one goes on
     auto second = session_.connect(&nobody);
-    while (window_.held_down().empty()) {
+    do {
       give(input::Key{4, false});
       give(input::Key{4, true});
-    }
+      std::this_thread::sleep_for(100ms);  // what is still on its way would go with the connection
+    } while (window_.held_down().empty());
     give_up(second);
   }
   window_.forget();
