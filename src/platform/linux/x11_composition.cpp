@@ -32,7 +32,7 @@ std::int16_t narrow(std::int32_t value) {
 std::optional<xcb_pixmap_t> wallpaper_of(const X11Connection& x) {
   const auto name =
       x.reply(xcb_get_property_reply, xcb_get_property(x, 0, x.root(), x.atom("_XROOTPMAP_ID"), XCB_ATOM_PIXMAP, 0, 1));
-  if (!name || (*name)->value_len != 1) return std::nullopt;
+  if (!name || (*name)->format != 32 || (*name)->value_len != 1) return std::nullopt;
   const xcb_pixmap_t picture = *static_cast<const xcb_pixmap_t*>(xcb_get_property_value(name->get()));
   const auto geometry = x.reply(xcb_get_geometry_reply, xcb_get_geometry(x, picture));
   return geometry && (*geometry)->depth == x.screen().root_depth ? std::optional(picture) : std::nullopt;

@@ -201,7 +201,7 @@ void X11LeftOutWindows::on_map(const xcb_map_notify_event_t& event) {
 bool X11LeftOutWindows::is_last_one_new() const {
   const auto time = x_.reply(xcb_get_property_reply,
                              xcb_get_property(x_, 0, x_.root(), x_.atom(name_of_mark), XCB_ATOM_CARDINAL, 0, 1));
-  if (!time || (*time)->value_len != 1) return false;
+  if (!time || (*time)->format != 32 || (*time)->value_len != 1) return false;
   const std::uint32_t age = milliseconds_now() - *static_cast<std::uint32_t*>(xcb_get_property_value(time->get()));
   return std::chrono::milliseconds(age) < time_to_repaint;
 }
