@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "account/account_load.hpp"
+#include "account/token_exchange.hpp"
 #include "base/text.hpp"
 
 namespace zelto::account {
@@ -38,10 +39,12 @@ async::Awaitable<> verify_mfa(std::shared_ptr<Account> account, Uuid factor, Sec
   const auto challenge = co_await identity_request(
       *sign_in.service, {.path = path + "/challenge", .bearer = sign_in.tokens.access_token, .body = json::object({})},
       backend::decode_mfa_challenge);
-  sign_in.tokens = co_await request_tokens(*sign_in.service,
-                                           {.path = path + "/verify",
-                                            .bearer = sign_in.tokens.access_token,
-                                            .body = json::object({{"challenge_id", challenge.id}, {"code", code}})});
+  auto tokens = co_await request_tokens(*sign_in.service,
+                                        {.path = path + "/verify",
+                                         .bearer = sign_in.tokens.access_token,
+                                         .body = json::object({{"challenge_id", challenge.id}, {"code", code}})});
+  // The old ones, which an earlier run may have left on the disk, still stand for a person without this factor.
+  co_await replace_tokens(account, sign_in, std::move(tokens));
   co_await load_account_state(account, std::move(sign_in));
 }
 

@@ -290,6 +290,29 @@ TEST_F(StaySignedIn, outlasts_a_mistake_also_where_there_is_another_way_in) {
   }
 }
 
+/// People can add one on the web while the application does not run.
+TEST_F(StaySignedIn, asks_only_once_for_a_new_second_factor) {
+  sign_in("pia@example.com");
+  shut_down();
+  services_.control("remove",
+                    json::object({{"table", "accounts"}, {"row", json::object({{"email", "pia@example.com"}})}}));
+  services_.control("add", json::read<json::Value>(R"({"table":"accounts","rows":[
+      {"id":"a0000000-0000-4000-8000-000000000003","email":"pia@example.com","factors":[
+        {"id":"f0000000-0000-4000-8000-000000000001","factor_type":"totp","status":"verified"}]}]})"));
+  start();
+  settle();
+  EXPECT_EQ(status().phase, Phase::mfa_required);
+  const Uuid phone = *Uuid::parse("f0000000-0000-4000-8000-000000000001");
+  EXPECT_EQ(tell(verify_mfa(account_, phone, SecretText("246810"))), "done");
+  EXPECT_EQ(told(), verified);
+  renew();
+  EXPECT_EQ(told(), verified);
+  shut_down();
+  start();
+  settle();
+  EXPECT_EQ(told(), verified);
+}
+
 TEST_F(StaySignedIn, a_start_waits_as_long_as_it_takes_for_the_service) {
   sign_in("max@example.com");
   shut_down();

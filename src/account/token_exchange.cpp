@@ -103,9 +103,13 @@ async::Awaitable<> exchange_refresh_token(std::shared_ptr<Account> account, Sign
     is_saved = state->remembered_generation == sign_in.generation;
   }
   if (is_saved && co_await exchange_saved_token(account, sign_in)) co_return;
-  const SecretText old = sign_in.tokens.refresh_token;
-  co_await adopt(account, sign_in, old, co_await request_new_tokens(sign_in, old));
   // The person may have chosen meanwhile to stay signed in: then the old one lies on the disk.
+  co_await replace_tokens(account, sign_in, co_await request_new_tokens(sign_in, sign_in.tokens.refresh_token));
+}
+
+async::Awaitable<> replace_tokens(std::shared_ptr<Account> account, SignIn& sign_in, backend::Tokens tokens) {
+  const SecretText old = sign_in.tokens.refresh_token;
+  co_await adopt(account, sign_in, old, std::move(tokens));
   co_await save_renewed_token(account, sign_in.generation, {old, sign_in.tokens.refresh_token, {}});
 }
 

@@ -13,4 +13,7 @@ namespace zelto::account {
 /// all, the sign-in holds the one that lies on the disk.
 async::Awaitable<> exchange_refresh_token(std::shared_ptr<Account> account, SignIn& sign_in);
 
+/// Puts tokens that the service has given for another reason into the place of the old ones, on the disk as well.
+async::Awaitable<> replace_tokens(std::shared_ptr<Account> account, SignIn& sign_in, backend::Tokens tokens);
+
 }  // namespace zelto::account
