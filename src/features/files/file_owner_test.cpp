@@ -281,6 +281,21 @@ TEST_F(Files, what_has_arrived_is_saved_though_the_session_ends) {
   EXPECT_THAT(received(), testing::SizeIs(1));
 }
 
+/// Older engines close the channel over a second word.
+TEST_F(Files, the_other_side_hears_once_that_its_file_is_saved) {
+  ASSERT_EQ(send(write("file", 3001)), "done");
+  finish();
+  ASSERT_EQ(accept("file"), "done");
+  while (receiver.incoming() != "verifying") ASSERT_TRUE(step());
+  cut();
+  receiver.connect(now);
+  receiver.owner.take_saved(wait_for(receiver.owner.saving()));
+  EXPECT_FALSE(receiver.records.try_take()) << "it will offer the file again";
+  sender.connect(now);
+  finish();
+  EXPECT_THAT(sender.outgoing(), testing::StartsWith("complete"));
+}
+
 /// An application that quits may unload the engine then.
 TEST_F(Files, the_engine_does_not_end_while_a_file_is_being_saved) {
   auto quitting = std::make_unique<Computer>();

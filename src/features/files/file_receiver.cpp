@@ -98,7 +98,8 @@ void FileReceiver::on_saved(std::optional<Saved> saved) {
   if (!saved->failure) {
     transfer_->offset = transfer_->size;
     end(TransferPhase::complete, "Saved locally; SHA-256 and actual file bytes verified", saved_content_);
-    if (output_.is_connected()) output_.send(transfer_->id, file::Confirm{saved_content_});
+    // On a new connection the other side offers the file again, and takes one answer to that.
+    if (output_.is_connected() && is_offered_) output_.send(transfer_->id, file::Confirm{saved_content_});
   } else if (withdrawn_) {
     give_up(*withdrawn_, file::Cancel{});
   } else if (transfer_->cancel.is_raised()) {
