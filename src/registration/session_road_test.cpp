@@ -159,10 +159,13 @@ TEST_F(SessionRoad, whom_the_person_refuses_may_still_come_unattended) {
 TEST_F(SessionRoad, connections_are_renewed_in_time) {
   const Uuid session = begin();
   const Uuid known_as = host.status().session.value();
+  const auto renew_by_hand = [&] { run(session::renew_remote_connection(viewer.registration.core, session)); };
   for (int connections = 2; connections <= 3; ++connections) {
+    viewer.change([](session::EngineSharedState& shared) { shared.sessions[0].link.renewal_not_before.reset(); });
     pass(connections == 2 ? 720s : 31s);
-    if (connections == 3) renew();
+    if (connections == 3) renew_by_hand();
     expect_connections(connections, connections);
+    EXPECT_THROW(renew_by_hand(), EngineError) << "nothing would come of it so soon";
   }
   EXPECT_EQ(host.status().session, known_as);
   viewer.close(session);

@@ -4,6 +4,7 @@
 #include "registration/sessions/failed_renewal.hpp"
 #include "registration/sessions/link_handover.hpp"
 #include "registration/sessions/peer_identity.hpp"
+#include "registration/sessions/renewal_policy.hpp"
 #include "registration/sessions/session_end.hpp"
 #include "registration/sessions/session_entries.hpp"
 #include "wire/device_proof.hpp"
@@ -135,6 +136,7 @@ async::Awaitable<bool> show_renewal(const RegistrationState& state, const PeerSe
       require(entry != nullptr && !entry->ended, "This session has already closed");
       entry->video->attach_video_session_alias(record.peer_id, record.session_id());
       entry->message = message;
+      entry->link.renewal_not_before = SteadyClock::now() + between_renewals;
     } catch (const EngineError&) {
       is_open = false;
     }

@@ -30,7 +30,7 @@ RenewalDecision renewal_decision(const PeerSessionRecord& record, const session:
     // Without a relay only the consent of both sides runs out, which lasts longest.
     const bool is_due =
         now.instant - record.link.since >= 720s || (!direct && seconds_left(expiry, now.unix_time) <= 90);
-    return age >= 31s && is_due ? RenewalDecision::Send : RenewalDecision::Wait;
+    return age >= between_renewals && is_due ? RenewalDecision::Send : RenewalDecision::Wait;
   }
   if (now.instant - *record.renewal_attempted_at < 6s) return RenewalDecision::Wait;
   if (record.renewal_attempts < most_attempts) return RenewalDecision::Retry;
@@ -57,7 +57,8 @@ bool record_renewal_step(PeerSessionRecord& record, RenewalDecision decision, Bo
 }
 
 bool is_renewable(const PeerSessionRecord& record, BootInstant now) {
-  return record.is_launched() && !record.is_stopped() && !record.renewal_attempted_at && now - record.linked_at >= 31s;
+  return record.is_launched() && !record.is_stopped() && !record.renewal_attempted_at &&
+         now - record.linked_at >= between_renewals;
 }
 
 }  // namespace zelto::registration

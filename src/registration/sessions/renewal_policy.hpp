@@ -1,9 +1,14 @@
 #pragma once
 
+#include <chrono>
+
 #include "registration/sessions/peer_session_record.hpp"
 #include "session/moment.hpp"
 
 namespace zelto::registration {
+
+/// No connection is replaced before it is so old.
+inline constexpr std::chrono::seconds between_renewals(31);
 
 /// Whether a session gets a new connection now. Its keys and relays last for a while only.
 enum class RenewalDecision { Wait, Send, Retry, GiveUp, Expired };

@@ -4,6 +4,7 @@
 #include <chrono>
 
 #include "base/error.hpp"
+#include "registration/sessions/renewal_policy.hpp"
 #include "session/view/status_update.hpp"
 
 namespace zelto::registration {
@@ -12,8 +13,6 @@ namespace {
 using session::EngineSharedState;
 using session::Phase;
 using session::SessionEntry;
-
-constexpr std::chrono::seconds between_renewals(31);
 
 /// Gives a view of a session, in the list or in the status, what the record knows.
 void show_session(session::SessionView& view, session::SessionLink& link, const PeerSessionRecord& record) {
