@@ -2,6 +2,7 @@
 
 #include <fmt/format.h>
 
+#include <algorithm>
 #include <span>
 #include <string>
 
@@ -22,6 +23,15 @@ using session::LiveConnection;
 constexpr std::string_view host_records[] = {wire::idle_notice, wire::sound_prefix, wire::voice_prefix,
                                              wire::cursor_prefix, wire::print_prefix};
 constexpr std::string_view viewer_records[] = {wire::voice_prefix, wire::drawing_record_prefix, wire::action_prefix};
+
+/// Reports on the picture, clipboards that an application gets every few seconds, and the end of a talk, which each new
+/// connection repeats: all that comes also when nobody sits at the viewer.
+constexpr std::string_view records_without_person[] = {"zelto-video-", "ZCB1", "zelto-action-v1:voice:off"};
+
+bool comes_without_person(BytesView record) {
+  return std::ranges::any_of(records_without_person,
+                             [&](auto beginning) { return as_text(record).starts_with(beginning); });
+}
 
 [[noreturn]] void refuse_record_of_host(BytesView record) {
   std::string line = fmt::format("dir=host->viewer control record rejected: unknown type (prefix={}, len={})",
@@ -81,8 +91,7 @@ async::Awaitable<> listen(LiveConnection connection) {
       log_beside("control", fmt::format("dir={} {}", is_host ? "viewer->host" : "host->viewer", error.what()));
       throw error.summary();
     }
-    // The viewer's program reports on the picture also when nobody sits there.
-    if (!as_text(record).starts_with("zelto-video-")) activity->note();
+    if (!comes_without_person(record)) activity->note();
     connection.records->hand_over(record);
   }
 }

@@ -6,6 +6,7 @@
 #include "media/png.hpp"
 #include "peer/session/played_session_test.hpp"
 #include "platform/files.hpp"
+#include "session/connection/viewer_choices.hpp"
 #include "session/requests/clipboard_delivery.hpp"
 #include "support/own_network.hpp"
 
@@ -57,6 +58,8 @@ SecretBytes noise_picture(unsigned seed) {
 TEST_F(SharedClipboard, carries_text_pictures_and_files_both_ways) {
   session_.connect();
   ASSERT_TRUE(session_.next_picture());
+  const auto activity = session_.host.session->part<session::ViewerActivity>();
+  activity->note(BootClock::now() - std::chrono::hours(1));
   EXPECT_EQ(cross(false), "The remote clipboard is empty, or holds folders or more than 32 MB");
   EXPECT_EQ(cross(true), "The clipboard holds no text, picture or files");
 
@@ -104,6 +107,7 @@ TEST_F(SharedClipboard, carries_text_pictures_and_files_both_ways) {
   }
   ASSERT_TRUE(at_viewer_->clipboard().set_files({folder}));
   EXPECT_EQ(cross(true), "The clipboard holds a folder; use the Files tab for folders, many files or more than 32 MB");
+  EXPECT_LT(activity->last(), BootClock::now() - std::chrono::minutes(59)) << "applications do all this by themselves";
 }
 
 struct OwnNetwork {

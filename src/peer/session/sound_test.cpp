@@ -187,8 +187,12 @@ TEST_F(SessionSound, the_end_of_a_talk_is_not_lost_with_a_connection) {
   ask("voice:on");
   EXPECT_TRUE(viewers_ear_->hears(host_hum));
   session_.viewer.session->part<session::ViewerChoices>()->voice.set(false);  // and the host heard nothing of it
+  ASSERT_TRUE(soon([&] { return at_viewer_.listeners() == 1; }));
+  const auto activity = session_.host.session->part<session::ViewerActivity>();
+  activity->note(BootClock::now() - 1h);
   session_.connect(&first);
   EXPECT_TRUE(soon([&] { return at_host_.listeners() == 1; }));
+  EXPECT_LT(activity->last(), BootClock::now() - 59min) << "each new connection says so, whoever sits there";
 }
 
 TEST_F(SessionSound, a_peer_that_switches_without_end_does_not_hold_up_everything_else) {
