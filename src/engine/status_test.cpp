@@ -174,6 +174,22 @@ TEST_F(Status, follows_the_session_that_this_computer_hosts) {
   EXPECT_EQ(*status()["sharing"].boolean(), false) << "nobody watches any more";
 }
 
+TEST_F(Status, tells_how_the_pictures_of_the_shown_session_come) {
+  const Uuid shown = open_active_session();
+  change([&](EngineSharedState& shared) {
+    SessionEntry& entry = *find_session_entry(shared.sessions, shown);
+    entry.connection_path = "relay";
+    entry.connection_protocol = "tcp";
+    entry.bitrate_kbps = 800;
+    entry.video_stalled = true;
+  });
+  EXPECT_THAT(call("remote_status").second,
+              testing::EndsWith(R"(,"connection_path":"relay","connection_protocol":"tcp","bitrate_kbps":800,)"
+                                R"("video_stalled":true})"));
+  change([&](EngineSharedState& shared) { remove_session_entry(shared.sessions, shown); });
+  EXPECT_THAT(call("remote_status").second, testing::EndsWith(R"("unattended_allowed":null,"video_stalled":false})"));
+}
+
 TEST_F(Status, shows_a_stopped_session_without_what_it_was_allowed) {
   open_active_session();
   change([](EngineSharedState& shared) {

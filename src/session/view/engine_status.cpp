@@ -9,6 +9,11 @@ void apply_session_entry_to_status(EngineStatus& status, const SessionSnapshot& 
   status.peer = session.peer;
   status.password_session = session.password_session;
   status.sharing = false;
+  status.connection_path = session.connection_path;
+  status.connection_protocol = session.connection_protocol;
+  status.rtt_ms = session.rtt_ms;
+  status.bitrate_kbps = session.bitrate_kbps;
+  status.video_stalled = session.video_stalled;
 }
 
 void settle_unattended_status(EngineStatus& status, bool enabled) {

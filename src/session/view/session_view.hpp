@@ -53,7 +53,7 @@ struct SessionView {
   bool show_stopped();
 };
 
-/// How a session fares. The status has figures of its own, which stay when it shows a session of the list.
+/// How a session fares. The status has its own `reconnecting` and `unattended_session`, whichever session it shows.
 struct SessionCondition {
   std::optional<std::string> connection_path;
   std::optional<std::string> connection_protocol;
