@@ -106,7 +106,7 @@ Result<void> LoginService::lock() {
       for (const BusObject& screen_saver : screen_savers) desktop->tell(screen_saver, "Lock");
     }
     x = X11Connection::open(display_).value_or(nullptr);  // after the others: a server may hang
-    if (x) ask_xscreensaver(*x);
+    if (x && !ask_xscreensaver(*x)) x = nullptr;
   };
   const auto is_locked = [&] {
     const BusObject object{manager.service, path.c_str(), "org.freedesktop.login1.Session"};

@@ -282,20 +282,25 @@ TEST(LoginService, AsksTheScreenSaverOfAnXServer) {
   run_with_own_bus([] {
     const VirtualServer server;
     const auto x = X11Connection::open(server.display()).value();
+    const auto set_status = [&](xcb_atom_t status) {
+      x->check(xcb_change_property_checked(*x, XCB_PROP_MODE_REPLACE, x->root(), x->atom("_SCREENSAVER_STATUS"),
+                                           XCB_ATOM_INTEGER, 32, 1, &status));
+    };
+    const xcb_atom_t lock = x->atom("LOCK");
+    set_status(lock);
+    EXPECT_FALSE(LoginService(server.display()).lock()) << "as one has left it that ended while it locked the screen";
+    set_status(XCB_ATOM_NONE);
+
     const xcb_window_t window = xcb_generate_id(*x);
     xcb_create_window(*x, XCB_COPY_FROM_PARENT, window, x->root(), 0, 0, 1, 1, 0, XCB_WINDOW_CLASS_INPUT_ONLY,
                       XCB_COPY_FROM_PARENT, 0, nullptr);
     x->check(xcb_change_property_checked(*x, XCB_PROP_MODE_REPLACE, window, x->atom("_SCREENSAVER_VERSION"),
                                          XCB_ATOM_STRING, 8, 4, "6.06"));
     const std::jthread screen_saver([&](const std::stop_token& stop) {
-      const xcb_atom_t lock = x->atom("LOCK");
       while (!stop.stop_requested()) {
         const X11Reply<xcb_generic_event_t> event{xcb_poll_for_event(*x)};
         const auto* const wish = reinterpret_cast<const xcb_client_message_event_t*>(event.get());
-        if (wish != nullptr && wish->type == x->atom("SCREENSAVER") && wish->data.data32[0] == lock) {
-          x->check(xcb_change_property_checked(*x, XCB_PROP_MODE_REPLACE, x->root(), x->atom("_SCREENSAVER_STATUS"),
-                                               XCB_ATOM_INTEGER, 32, 1, &lock));
-        }
+        if (wish != nullptr && wish->type == x->atom("SCREENSAVER") && wish->data.data32[0] == lock) set_status(lock);
         std::this_thread::sleep_for(10ms);
       }
     });

@@ -4,9 +4,10 @@
 
 namespace zelto::platform {
 
-void ask_xscreensaver(const X11Connection& x) {
+bool ask_xscreensaver(const X11Connection& x) {
   const auto tree = x.reply(xcb_query_tree_reply, xcb_query_tree(x, x.root()));
-  if (!tree) return;
+  if (!tree) return false;
+  bool is_there = false;
   const xcb_atom_t version = x.atom("_SCREENSAVER_VERSION");
   for (const xcb_window_t window : std::span(xcb_query_tree_children(tree->get()), (*tree)->children_len)) {
     const auto found = x.reply(xcb_get_property_reply, xcb_get_property(x, 0, window, version, XCB_ATOM_STRING, 0, 0));
@@ -18,7 +19,9 @@ void ask_xscreensaver(const X11Connection& x) {
     wish.type = x.atom("SCREENSAVER");
     wish.data.data32[0] = x.atom("LOCK");
     x.check(xcb_send_event_checked(x, 0, window, XCB_EVENT_MASK_NO_EVENT, reinterpret_cast<const char*>(&wish)));
+    is_there = true;
   }
+  return is_there;
 }
 
 bool is_locked_by_xscreensaver(const X11Connection& x) {
