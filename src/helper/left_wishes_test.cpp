@@ -108,7 +108,7 @@ TEST_F(LeftWishes, hold_on_the_next_screen_until_their_session_ends) {
     EXPECT_TRUE(test::eventually([&] { return taking_up.try_take().has_value(); }, 10s));
     if (next.session) EXPECT_THAT(next.seat->take_log(), testing::IsEmpty());
     next.session.reset();
-    EXPECT_THAT(log_of_the_end(next), ElementsAre(cover + "off", "lock"));
+    EXPECT_THAT(log_of_the_end(next), ElementsAre("lock", cover + "off"));
   }
 
   leave(50);

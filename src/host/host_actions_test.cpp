@@ -125,7 +125,7 @@ TEST_F(HostActionsTest, are_done_also_without_a_thread) {
   EXPECT_EQ(run(*control, "lockend"), "done");
   EXPECT_THAT(seat->take_log(), ElementsAre("lock", covered, "lock"));
   control.reset();
-  EXPECT_THAT(log_of_the_end(), ElementsAre(uncovered, "lock"));
+  EXPECT_THAT(log_of_the_end(), ElementsAre("lock", uncovered));
 }
 
 TEST_F(HostActionsTest, are_undone_when_a_job_with_the_last_control_finds_no_thread) {
@@ -166,7 +166,7 @@ TEST_F(HostActionsTest, are_undone_with_the_last_control) {
     EXPECT_THAT(seat->take_log(), ElementsAre(covered, "block on"));
     EXPECT_EQ(hidden, 0);
   }
-  EXPECT_THAT(log_of_the_end(), ElementsAre(uncovered, "block off", "lock"));
+  EXPECT_THAT(log_of_the_end(), ElementsAre("lock", uncovered, "block off"));
   EXPECT_EQ(hidden, 1);
 
   actions.begin_control();

@@ -127,7 +127,8 @@ void HostSwitches::work() {
   }
 }
 
-/// The drawings go first, since they tell of the session, and the lock comes last, when the person can see it.
+/// The drawings go first, since they tell of the session. The desktop is locked before its cover goes: some take more
+/// than a second for that, and people would see and use what was hidden from them.
 HostSwitches::Step HostSwitches::next_step() {
   const std::lock_guard lock(mutex_);
   if (!due_.empty()) {
@@ -135,12 +136,12 @@ HostSwitches::Step HostSwitches::next_step() {
     due_.erase(due_.begin());
     return step;
   }
+  if (std::exchange(lock_is_due_, false)) return [this] { lock_workstation(*seat_); };
   for (const Kind kind : {Kind::privacy, Kind::block}) {
     if (Wish& wish = wishes_[index_of(kind)]; wish.on) {
       return [this, kind, wish = std::make_shared<Wish>(std::exchange(wish, {}))] { turn_now(kind, std::move(*wish)); };
     }
   }
-  if (std::exchange(lock_is_due_, false)) return [this] { lock_workstation(*seat_); };
   is_working_ = false;
   if (live_host_control_count_ == 0) work_ = nullptr;
   return nullptr;

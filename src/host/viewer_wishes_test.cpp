@@ -88,7 +88,7 @@ TEST_F(ViewerWishes, hold_while_no_connection_is_there_and_end_with_the_session)
     EXPECT_FALSE(is_undone_within(200ms));
     end();
     EXPECT_TRUE(is_undone_within(10s));
-    EXPECT_THAT(seat->take_log(), testing::ElementsAre(cover + "on", cover + "off", "lock"));
+    EXPECT_THAT(seat->take_log(), testing::ElementsAre(cover + "on", "lock", cover + "off"));
   }
 }
 
