@@ -16,9 +16,12 @@ namespace {
 constexpr std::uint8_t lock_modifier = XCB_MOD_MASK_LOCK;
 constexpr std::uint8_t two_level_type = 1;  // the same on every keyboard
 
+bool is_caps_lock(xkb_keysym_t symbol) {
+  return symbol == XKB_KEY_Caps_Lock || symbol == XKB_KEY_Shift_Lock;
+}
+
 bool is_modifier(xkb_keysym_t symbol) {
-  return (symbol >= XKB_KEY_Shift_L && symbol <= XKB_KEY_Hyper_R && symbol != XKB_KEY_Caps_Lock &&
-          symbol != XKB_KEY_Shift_Lock) ||
+  return (symbol >= XKB_KEY_Shift_L && symbol <= XKB_KEY_Hyper_R && !is_caps_lock(symbol)) ||
          symbol == XKB_KEY_Mode_switch || symbol == XKB_KEY_ISO_Level3_Shift || symbol == XKB_KEY_ISO_Level5_Shift;
 }
 
@@ -59,6 +62,7 @@ Result<void> X11Keyboard::prepare() {
 Result<void> X11Keyboard::update() {
   const auto state = x_->reply(xcb_xkb_get_state_reply, xcb_xkb_get_state(*x_, XCB_XKB_ID_USE_CORE_KBD));
   if (!state) return tl::unexpected(state.error());
+  pressed_ = (*state)->baseMods;
   locked_ = (*state)->lockedMods;
   const bool has_new_group = std::exchange(group_, (*state)->group) != group_;
   bool has_new_keymap = keymap_.keys.empty();
@@ -225,9 +229,14 @@ Result<std::vector<xcb_keycode_t>> X11Keyboard::held_modifiers() const {
   std::vector<xcb_keycode_t> held;
   const auto down = bits_of((*state)->keys);
   for (const auto& [key, meaning] : keymap_.keys) {
-    if (down[key] && is_modifier(meaning.symbol())) held.push_back(key);
+    if (down[key] && (is_modifier(meaning.symbol()) || is_caps_lock(meaning.symbol()))) held.push_back(key);
   }
   return held;
+}
+
+bool X11Keyboard::is_lock(xcb_keycode_t key) const {
+  const auto found = keymap_.keys.find(key);
+  return found != keymap_.keys.end() && is_caps_lock(found->second.symbol());
 }
 
 std::optional<xcb_keycode_t> X11Keyboard::key_of_modifier(std::uint8_t modifier) const {

@@ -71,11 +71,17 @@ public:
   /// Presses and releases it.
   Result<void> strike_key(xcb_keycode_t key) const;
 
-  /// The keys that are down and modify others.
+  /// The keys that are down and modify others. Caps Lock does, too, for as long as somebody presses it.
   Result<std::vector<xcb_keycode_t>> held_modifiers() const;
+
+  /// Whether it is Caps Lock: pressed again, it would switch back.
+  bool is_lock(xcb_keycode_t key) const;
 
   /// A key that adds these modifiers while it is down.
   std::optional<xcb_keycode_t> key_of_modifier(std::uint8_t modifier) const;
+
+  /// Those whose keys are down, as of the last update.
+  std::uint8_t pressed_modifiers() const { return pressed_; }
 
   /// Caps Lock and its like, as of the last update.
   std::uint8_t locked_modifiers() const { return locked_; }
@@ -92,6 +98,7 @@ private:
   X11Keymap keymap_;
   std::vector<xcb_input_device_id_t> repeating_;  // where the server decides whether to repeat what is sent
   std::uint8_t group_ = 0;                        // which of the keyboard's layouts is on
+  std::uint8_t pressed_ = 0;
   std::uint8_t locked_ = 0;
   std::map<char32_t, KeyChord> chords_;
   std::vector<xcb_keycode_t> unused_;

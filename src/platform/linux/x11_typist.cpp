@@ -44,9 +44,8 @@ public:
   /// Only the keys in `own` are pressed again: whoever holds others may let go of them during the text, and they would
   /// stay down for ever.
   Hands(const X11Keyboard& keyboard, const std::set<xcb_keycode_t>& own) : keyboard_(keyboard) {
-    for (const xcb_keycode_t key : keyboard.held_modifiers().value_or(std::vector<xcb_keycode_t>())) {
-      keyboard_.send_key(key, false);
-      if (own.contains(key)) lifted_.push_back(key);
+    for (const xcb_keycode_t key : lift_modifiers()) {
+      if (own.contains(key) && !keyboard.is_lock(key)) lifted_.push_back(key);
     }
   }
   ~Hands() {
@@ -58,12 +57,23 @@ public:
   Hands& operator=(const Hands&) = delete;
 
   bool press(const KeyChord& chord) {
+    // Somebody may have pressed some since, or let go of those that are held here.
+    if (keyboard_.pressed_modifiers() != chord.modifiers) {
+      hold(0);
+      lift_modifiers();
+    }
     const std::uint8_t in_the_way = keyboard_.locked_modifiers() & chord.heeds;
     unlocked_ |= in_the_way;
     return keyboard_.set_locks(in_the_way, false) && hold(chord.modifiers) && keyboard_.strike_key(chord.key);
   }
 
 private:
+  std::vector<xcb_keycode_t> lift_modifiers() const {
+    const auto keys = keyboard_.held_modifiers().value_or(std::vector<xcb_keycode_t>());
+    for (const xcb_keycode_t key : keys) keyboard_.send_key(key, false);
+    return keys;
+  }
+
   /// Lets go before it presses: with AltGr down, some layouts give Shift another meaning.
   bool hold(std::uint8_t modifiers) {
     if (modifiers == held_modifiers_) return true;
