@@ -218,6 +218,7 @@ async::Awaitable<> handle(RegistrationState& state, server::SessionEnding messag
     } else if (SessionEntry* entry = find_session_entry(shared.sessions, record->peer_id)) {
       entry->password_limit.end = end;
       entry->message = notice;
+      entry->message_stays_until = SteadyClock::now() + 10s;
     }
     if (!is_listed || record == &sessions.front()) shared.status.message = notice;
   });

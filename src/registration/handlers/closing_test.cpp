@@ -236,6 +236,9 @@ TEST_F(Closing, is_announced_when_a_password_has_served_its_time) {
   EXPECT_EQ(status.sessions.at(0).message,
             "This support session ends in 2 minutes (support password limit). Ask for a new password to continue.");
   EXPECT_GE(status.sessions.at(0).password_session->seconds_left.value(), 59u);
+  computer.change([](EngineSharedState& shared) {
+    EXPECT_GT(shared.sessions.at(0).message_stays_until, SteadyClock::now()) << "or the next picture hides it";
+  });
 }
 
 }  // namespace
