@@ -398,6 +398,7 @@ TEST_F(SessionRoad, a_viewer_that_was_sent_away_stays_away_also_when_the_service
     EXPECT_TRUE(eventually([&] { return viewer.status().reconnecting; }));
     pass(outage);
     EXPECT_TRUE(is_told || eventually([&] { return control("sessions") == json::Value(0); }));
+    EXPECT_NE(host.status().message, "Reconnecting… the session stays open");
     control("connection_open", R"({"open":true})");
     if (is_told) {
       EXPECT_TRUE(eventually([&] {

@@ -151,7 +151,8 @@ private:
       close_sessions_except(shared.sessions, kept, connection_lost);
       EngineStatus& status = shared.status;
       status.reconnecting = true;
-      status.message = "Reconnecting… the session stays open";
+      const bool is_ending = is_hosting && status.phase == Phase::closing;  // the person here has ended it meanwhile
+      if (!is_ending) status.message = "Reconnecting… the session stays open";
       status.colleagues.clear();
       status.join_request.reset();
       if (is_hosting) return;

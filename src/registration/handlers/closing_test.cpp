@@ -221,6 +221,16 @@ TEST_F(Closing, of_a_connection_that_was_replaced_leaves_a_session_that_waits_fo
   EXPECT_EQ(outcome(), "The session ended while the connection service restarted");
 }
 
+TEST_F(Closing, by_the_person_is_not_put_down_to_a_service_that_was_away) {
+  for (const bool is_host : {true, false}) {
+    add_session(is_host);
+    state.resumed_sessions.push_back({session, state.now().instant});
+    EXPECT_TRUE(run(handle_held_command(state, command::RemoveColleague{session})));
+    EXPECT_TRUE(run(handle_held_command(state, command::PeerEnded{{}, session})));
+    EXPECT_EQ(outcome(), "Session ended") << is_host;
+  }
+}
+
 TEST_F(Closing, may_cross_the_word_that_a_session_goes_on) {
   const LinkId unknown = LinkId::random();
   state.resumed_sessions.push_back({unknown, state.now().instant});

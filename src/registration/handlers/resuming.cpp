@@ -41,7 +41,10 @@ std::optional<Uuid> session_of(const session::RegistrationCommand& command) {
 /// Ends here at once what the service may still take up again.
 async::Awaitable<> give_up(RegistrationState& state, LinkId session_id) {
   const auto held = *find_resumption(state.resumed_sessions, session_id);
-  co_await end_held_session(state, session_id, "The session ended while the connection service restarted");
+  const PeerSessionRecord* const record = state.line.find_connection(session_id);
+  const bool is_wanted = record != nullptr && record->stop_requested;  // by the person here
+  co_await end_held_session(state, session_id,
+                            is_wanted ? "Session ended" : "The session ended while the connection service restarted");
   state.ended_while_held.push_back(held);
 }
 
