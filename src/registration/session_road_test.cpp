@@ -283,6 +283,8 @@ TEST_F(SessionRoad, a_computer_that_vanished_is_asked_again) {
   take_host_away();
   viewer.peers->break_connections();
   EXPECT_TRUE(eventually([&] { return viewer.status().reconnecting; }));
+  std::this_thread::sleep_for(500ms);  // it asks again
+  EXPECT_EQ(viewer.status().sessions.at(0).message, "Reconnecting… the computer went away; asking again");
   pass(60s);
   EXPECT_TRUE(eventually([&] { return viewer.status().reconnect_failed; }));
   EXPECT_EQ(viewer.status().sessions.at(0).message, "Could not reconnect");

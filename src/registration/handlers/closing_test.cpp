@@ -87,6 +87,10 @@ TEST_F(Closing, means_what_the_reason_and_the_session_say) {
   const auto beside_an_older_question = [&](Record&) {
     state.line.ask_again_queue.push_back({{.entry = Uuid::random(), .target = front_desk}, state.now().instant, {}});
   };
+  const auto beside_its_question = [&](Record&) {
+    const Uuid entry = computer.status().sessions[0].id;
+    state.line.ask_again_queue.push_back({{.entry = entry, .target = front_desk}, state.now().instant, {}});
+  };
   const auto not_shown_yet = [&](Record&) { show(Phase::negotiating); };
   const struct {
     const char* name;
@@ -108,6 +112,8 @@ TEST_F(Closing, means_what_the_reason_and_the_session_say) {
        "Session closed: Disconnected"},
       {"the picture, too, while the session before is still asked for", false,
        both(unattended, both(without_picture, beside_an_older_question)), CloseReason::disconnected, asks_again},
+      {"the next attempt, too", false, both(unattended, both(without_picture, beside_its_question)),
+       CloseReason::disconnected, asks_again},
       {"the picture, and then the host says so", false, both(unattended, without_picture), CloseReason::requested,
        asks_again},
       {"ended by the host's person", false, unattended, CloseReason::requested, "Session closed: Requested"},

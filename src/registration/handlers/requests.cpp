@@ -55,7 +55,7 @@ void show_waiting_request(EngineSharedState& shared, const command::Request& req
   SessionEntry* entry = find_session_entry(shared.sessions, request.entry);
   if (entry == nullptr) return;
   entry->phase = Phase::outgoing;
-  entry->message = "Waiting for the remote host to Accept";
+  if (!entry->reconnecting) entry->message = "Waiting for the remote host to Accept";
   entry->unattended_session = request.unattended;
   entry->unattended_refused = false;
   entry->password_limit = {.opened_with_password = request.code.has_value(), .end = {}};

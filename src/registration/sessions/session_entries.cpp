@@ -97,17 +97,17 @@ async::Awaitable<bool> queue_ask_again(RegistrationState& state, Uuid entry, boo
     const auto remembered = state.line.remembered_codes.find(found->peer);
     if (remembered == state.line.remembered_codes.end()) return;
     is_queued = true;
+    shared.status.reconnecting = found->reconnecting = true;
+    shared.status.reconnect_failed = found->reconnect_failed = false;
+    found->phase = Phase::outgoing;
+    found->message = "Reconnecting… the computer went away; asking again";
+
     if (state.is_asking_again(found->id)) return;  // this was one attempt of several
     const auto& [code, unattended] = remembered->second;
     state.line.ask_again_queue.push_back(
         {{code, found->id, found->peer, unattended}, now, std::nullopt, has_host_left});
     BootInstant& since = state.line.ask_again_since.try_emplace(found->peer, now).first->second;
     if (now - since >= std::chrono::seconds(60)) since = now;
-
-    shared.status.reconnecting = found->reconnecting = true;
-    shared.status.reconnect_failed = found->reconnect_failed = false;
-    found->phase = Phase::outgoing;
-    found->message = "Reconnecting… the computer went away; asking again";
   });
   co_return is_queued;
 }
