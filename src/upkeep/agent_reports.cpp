@@ -31,7 +31,9 @@ bool is_online(Phase phase) {
 std::optional<std::string> collect_inventory(bool always_on) {
   const ScriptRun run = run_agent_script(platform::device_health_script(), 40s);
   if (run.exit_code != 0) return std::nullopt;
-  auto inventory = json::try_read<json::Value>(trim(run.output));
+  // The system's loader may complain on lines of its own before the script can silence it.
+  const std::string_view output = trim(run.output);
+  auto inventory = json::try_read<json::Value>(output.substr(output.rfind('\n') + 1));
   if (!inventory || inventory->object() == nullptr) return std::nullopt;
   json::Value::Object& members = *inventory->object();
   members.insert_or_assign(SecretText("app_version"), product::version);

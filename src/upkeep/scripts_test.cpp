@@ -5,6 +5,7 @@
 #include "base/error.hpp"
 #include "platform/log.hpp"
 #include "support/test_home.hpp"
+#include "upkeep/agent_commands.hpp"
 #include "upkeep/approved_scripts.hpp"
 #include "upkeep/device_health.hpp"
 #include "upkeep/script_run.hpp"
@@ -82,6 +83,7 @@ TEST_F(Scripts, health_is_read_also_when_the_computer_tells_little) {
   ::setenv("COMPUTERNAME", "a \"b\" \\ c\n", 1);
   ::setenv("LD_PRELOAD", "/missing.so", 1);  // of which each program complains
   const DeviceHealth health = collect_device_health();
+  EXPECT_TRUE(collect_inventory(false));
   ::unsetenv("LD_PRELOAD");
   ::unsetenv("COMPUTERNAME");
   EXPECT_EQ(health.name, R"(a "b" \ c)");
