@@ -669,6 +669,19 @@ TEST_F(SessionRoad, a_viewer_comes_back_also_when_it_has_moved_to_another_networ
   }
 }
 
+TEST_F(SessionRoad, a_viewer_comes_back_also_when_both_computers_have_lost_their_lines) {
+  begin_unattended();
+  for (const char* fault : {"fall_silent", "stop_reading"}) {
+    for (const char* line : {R"({"host":200000001})", R"({"host":200000002})"}) control(fault, line);
+  }
+  for (Computer* computer : {&viewer, &host}) computer->peers->break_connections();
+  EXPECT_TRUE(eventually([&] { return viewer.status().reconnecting; }));
+  pass(12s);
+  std::this_thread::sleep_for(300ms);  // what they say of the end is lost
+  for (const char* line : {R"({"host":200000001})", R"({"host":200000002})"}) control("cut", line);
+  expect_return();
+}
+
 TEST_F(SessionRoad, a_viewer_can_ask_once_more_also_when_it_was_online_too_late_to_come_back) {
   const Uuid session = begin_unattended();
   control("fall_silent", R"({"host":200000002})");

@@ -35,7 +35,7 @@ bool can_come_back(const RegistrationState& state, const PeerSessionRecord& reco
 async::Awaitable<> ask_again_or_end(RegistrationState& state, LinkId session_id, std::string message,
                                     bool has_host_left = false) {
   const auto record = state.take_session(session_id);
-  if (co_await queue_ask_again(state, record->peer_id, has_host_left)) co_return;
+  if (co_await queue_ask_again(state, record->peer_id, session_id, has_host_left)) co_return;
   co_await fail_outgoing_session(state.registration, record->peer_id, std::move(message));
 }
 

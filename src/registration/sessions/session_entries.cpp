@@ -88,7 +88,8 @@ async::Awaitable<bool> is_shown_as_active(const RegistrationState& state, const 
   co_return is_active;
 }
 
-async::Awaitable<bool> queue_ask_again(RegistrationState& state, Uuid entry, bool has_host_left) {
+async::Awaitable<bool> queue_ask_again(RegistrationState& state, Uuid entry, std::optional<LinkId> given_up,
+                                       bool has_host_left) {
   const BootInstant now = state.now().instant;
   bool is_queued = false;
   co_await state.update([&](EngineSharedState& shared) {
@@ -105,7 +106,7 @@ async::Awaitable<bool> queue_ask_again(RegistrationState& state, Uuid entry, boo
     if (state.is_asking_again(found->id)) return;  // this was one attempt of several
     const auto& [code, unattended] = remembered->second;
     state.line.ask_again_queue.push_back(
-        {{code, found->id, found->peer, unattended}, now, std::nullopt, has_host_left});
+        {{code, found->id, found->peer, unattended}, now, std::nullopt, given_up, has_host_left});
     BootInstant& since = state.line.ask_again_since.try_emplace(found->peer, now).first->second;
     if (now - since >= std::chrono::seconds(60)) since = now;
   });

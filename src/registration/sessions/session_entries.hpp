@@ -25,7 +25,8 @@ async::Awaitable<bool> is_shown_as_active(const RegistrationState& state, const 
 
 /// Asks again for the session `entry`, whose host went away or, with a goodbye, has left. False when that is of no use
 /// without the person.
-async::Awaitable<bool> queue_ask_again(RegistrationState& state, Uuid entry, bool has_host_left = false);
+async::Awaitable<bool> queue_ask_again(RegistrationState& state, Uuid entry, std::optional<LinkId> given_up = {},
+                                       bool has_host_left = false);
 
 /// Whether anything is under way that may bring a session back.
 bool is_reconnecting(const RegistrationState& state);

@@ -28,6 +28,11 @@ void SessionLine::keep_usable_sessions(BootInstant now, bool may_go_on) {
   };
   if (main_session && is_over(*main_session)) main_session.reset();
   std::erase_if(further_sessions, is_over);
+  for (RepeatedRequest& repeated : ask_again_queue) {
+    if (const auto session = std::exchange(repeated.given_up, std::nullopt)) {
+      ended_sessions.push_back({*session, {}, now});
+    }
+  }
   kept_since = now;
 }
 

@@ -37,6 +37,7 @@ struct SessionLine {
     session::command::Request request;
     BootInstant since;
     std::optional<BootInstant> repeated_at;
+    std::optional<LinkId> given_up = {};  // the session itself, as long as the service may not know that it is over
     bool has_host_left = false;  // perhaps because somebody there has sent this viewer away, as only the old line tells
   };
   std::vector<RepeatedRequest> ask_again_queue;
@@ -65,7 +66,8 @@ struct SessionLine {
   /// The computer's ticket holds until then, so its sessions may go on.
   void extend_permit(std::uint64_t expires_at, BootInstant now) const;
 
-  /// Ends what cannot go on without the service, which is told later of the questions that nobody will answer any more.
+  /// Ends what cannot go on without the service, which is told later of the questions that nobody will answer any more,
+  /// and once more of the sessions that are asked for again.
   void keep_usable_sessions(BootInstant now, bool may_go_on);
 
   /// Of all that stay open, also of those that are asked for again.
