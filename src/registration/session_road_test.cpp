@@ -670,16 +670,26 @@ TEST_F(SessionRoad, a_viewer_comes_back_also_when_it_has_moved_to_another_networ
 }
 
 TEST_F(SessionRoad, a_viewer_comes_back_also_when_both_computers_have_lost_their_lines) {
-  begin_unattended();
-  for (const char* fault : {"fall_silent", "stop_reading"}) {
-    for (const char* line : {R"({"host":200000001})", R"({"host":200000002})"}) control(fault, line);
+  constexpr const char* lines[] = {R"({"host":200000001})", R"({"host":200000002})"};
+  const auto lose = [&](const char* line) {
+    for (const char* fault : {"fall_silent", "stop_reading"}) control(fault, line);
+  };
+  for (const bool has_asked : {false, true}) {  // before the viewer lost its own
+    begin_unattended();
+    const auto session = host.status().session;
+    lose(lines[0]);
+    if (!has_asked) lose(lines[1]);
+    for (Computer* computer : {&viewer, &host}) computer->peers->break_connections();
+    EXPECT_TRUE(eventually([&] { return viewer.status().reconnecting; }));
+    EXPECT_TRUE(!has_asked || eventually([&] { return viewer.status().sessions.at(0).session != session; }));
+    if (has_asked) lose(lines[1]);
+    pass(12s);
+    std::this_thread::sleep_for(300ms);  // what they say of the end is lost
+    for (const char* line : lines) control("cut", line);
+    expect_return();
+    viewer.close(viewer.status().sessions.at(0).id);
+    for (Computer* computer : {&host, &viewer}) expect(*computer, "ready");
   }
-  for (Computer* computer : {&viewer, &host}) computer->peers->break_connections();
-  EXPECT_TRUE(eventually([&] { return viewer.status().reconnecting; }));
-  pass(12s);
-  std::this_thread::sleep_for(300ms);  // what they say of the end is lost
-  for (const char* line : {R"({"host":200000001})", R"({"host":200000002})"}) control("cut", line);
-  expect_return();
 }
 
 TEST_F(SessionRoad, a_viewer_can_ask_once_more_also_when_it_was_online_too_late_to_come_back) {

@@ -122,7 +122,8 @@ RepeatStep next_step(const RegistrationState& state, const SessionLine::Repeated
 /// A computer whose line to the service was dead does not know the question. Nobody there thinks about this one, unless
 /// a person without an account is helped: that one is asked also when the viewer has a password. It may take a computer
 /// most of the minute to notice that its line is dead, so the last question comes after 50 seconds.
-async::Awaitable<> withdraw_lost_question(RegistrationState& state, const command::Request& request) {
+async::Awaitable<> withdraw_lost_question(RegistrationState& state, SessionLine::RepeatedRequest& repeated) {
+  const command::Request& request = repeated.request;
   const Duration patience = std::chrono::seconds(request.code ? 25 : 10);
   auto& sessions = state.line.further_sessions;
   const auto found = std::ranges::find_if(sessions, [&](const PeerSessionRecord& record) {
@@ -132,6 +133,7 @@ async::Awaitable<> withdraw_lost_question(RegistrationState& state, const comman
   const bool asks_person = !request.unattended && !request.code;
   if (asks_person || found == sessions.end()) co_return;
   const LinkId session = found->session_id();
+  repeated.given_up = session;
   co_await stop_session(state, *found);
   state.take_session(session);
 }
@@ -223,7 +225,7 @@ async::Awaitable<> repeat_requests(RegistrationState& state) {
   for (std::size_t i = 0; i < state.line.ask_again_queue.size();) {
     const Uuid entry = state.line.ask_again_queue[i].request.entry;
     const bool is_wanted = co_await session_entry_is_open(state, entry);
-    co_await withdraw_lost_question(state, state.line.ask_again_queue[i].request);
+    co_await withdraw_lost_question(state, state.line.ask_again_queue[i]);
     auto& repeated = state.line.ask_again_queue[i];
     const RepeatStep step = is_wanted ? next_step(state, repeated) : RepeatStep::finish;
     if (step == RepeatStep::finish || step == RepeatStep::give_up) {

@@ -37,7 +37,7 @@ struct SessionLine {
     session::command::Request request;
     BootInstant since;
     std::optional<BootInstant> repeated_at;
-    std::optional<LinkId> given_up = {};  // the session itself, as long as the service may not know that it is over
+    std::optional<LinkId> given_up = {};  // the last session with it, as long as the service may not know of its end
     bool has_host_left = false;  // perhaps because somebody there has sent this viewer away, as only the old line tells
   };
   std::vector<RepeatedRequest> ask_again_queue;
