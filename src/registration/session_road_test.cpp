@@ -542,6 +542,7 @@ TEST_F(SessionRoad, a_viewer_that_was_sent_away_while_it_came_back_and_the_line_
   control("connection_fault", R"({"type":"ice","withhold":true,"times":2})");
   viewer.peers->break_connections();
   expect(host, "negotiating");
+  std::this_thread::sleep_for(300ms);  // it has more to say about that
   host.change([&](session::EngineSharedState& shared) {
     control("cut", R"({"host":200000001})");
     EXPECT_TRUE(eventually([&] { return shared.link.is_stopped(); }));
