@@ -30,6 +30,9 @@ constexpr BusObject screen_savers[] = {
     screen_saver_of_cinnamon,
 };
 
+/// Lock screens say that they are there before anybody sees them, and the desktop is still shown until then.
+constexpr Duration time_to_show_lock = std::chrono::milliseconds(400);
+
 /// Nobody tells of it in a way that all desktops share, so this looks from time to time.
 bool comes_true(const std::function<bool()>& condition) {
   const Instant end = SteadyClock::now() + std::chrono::seconds(2);
@@ -118,7 +121,9 @@ Result<void> LoginService::lock() {
   // A desktop that has just begun may start its screen saver a moment later.
   for (int i = 0; i < 2; ++i) {
     ask();
-    if (comes_true(is_locked)) return {};
+    if (!comes_true(is_locked)) continue;
+    std::this_thread::sleep_for(time_to_show_lock);
+    return {};
   }
   return tl::unexpected(Failure::access_denied());
 }

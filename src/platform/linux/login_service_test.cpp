@@ -253,7 +253,9 @@ TEST(LoginService, AsksTheScreenSaverWhenNobodyLocks) {
     StandIn idle("org.freedesktop.ScreenSaver", StandIn::Mood::works, false);
     {
       StandIn screen_saver("org.mate.ScreenSaver", StandIn::Mood::works_in_silence);
+      const Instant start = SteadyClock::now();
       EXPECT_TRUE(LoginService(":1007").lock());
+      EXPECT_GT(SteadyClock::now() - start, 300ms) << "people still see the desktop when the screen saver says so";
       EXPECT_THAT(screen_saver.take_log(), ElementsAre("Lock"));
     }
     idle.take_log();
