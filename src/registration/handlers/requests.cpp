@@ -146,8 +146,9 @@ async::Awaitable<bool> has_lost_answer(RegistrationState& state) {
     co_return false;
   }
   if (!state.answer_doubted_at) {
+    const BootInstant now = BootClock::now();  // the answer may come before the next line
     co_await state.connection.ping();
-    state.answer_doubted_at = state.pinged_at = BootClock::now();
+    state.answer_doubted_at = state.pinged_at = now;
   }
   const BootInstant answered = state.connection.last_answered();
   if (answered <= state.answer_doubted_at) co_return false;
